@@ -1,18 +1,16 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
 import type { Frame, Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { typeOver } from '#renderer/testing/stage.ts';
 import type { Named } from '#shared/answers/catalogue.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
-import { invoke, type OpenDesk, openDesk, shows } from '../desk/open-desk.ts';
+import { invoke, type OpenDesk, shows } from '../desk/open-desk.ts';
 import { signIn } from '../desk/sign-in.ts';
-import { type OpenHost, openHost } from './open-host.ts';
+import { type DeskAndHost, openDeskAndHost } from './open-both.ts';
+import type { OpenHost } from './open-host.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'kestrova-remote-'));
 const NORM = { chips: [{ kind: 'norm', text: 'norm<0.2', op: '<', value: 0.2 }] };
+let both: DeskAndHost;
 let desk: OpenDesk;
 let page: Page;
 let remote: OpenHost;
@@ -20,12 +18,8 @@ let hosted: Frame;
 let foundLocally: string[];
 
 beforeAll(async () => {
-  // The host's traders are those of the desk, and nobody deals with either.
-  vi.stubEnv('KESTROVA_SANDBOX', 'quiet');
-  [desk, remote] = await Promise.all([
-    openDesk(folder, resolve('dist/sandbox/sandbox-desk.js')),
-    openHost(resolve('dist/sandbox/sandbox-engine.js'), ['finn', 'quinn']),
-  ]);
+  both = await openDeskAndHost();
+  ({ desk, remote } = both);
   page = desk.page;
   await signIn(page, 'finn');
   await press('.sidebar [title^=Inventory]');
@@ -33,11 +27,7 @@ beforeAll(async () => {
   foundLocally = await assetsOf(NORM);
 });
 
-afterAll(async () => {
-  desk.process.kill('SIGTERM');
-  await Promise.all([desk.ended, remote.close()]);
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
-});
+afterAll(() => both.close());
 
 async function rowsOf(filter: object): Promise<Named<InventoryRow>[]> {
   const command = { type: 'inventory.page', accountIds: ['finn'], pageSize: 250, filter };
@@ -76,13 +66,10 @@ test('an address and a token bring the accounts of the host', async () => {
   expect(await page.$('.account-add')).toBeNull();
 });
 
-test('a norm chip travels as all its bands, and finds what the local engine found', async () => {
+test('a norm chip names more bands than a host takes, and finds what the local engine found', async () => {
   expect(foundLocally.length).toBeGreaterThan(0);
   await expect.poll(() => assetsOf(NORM)).toEqual(foundLocally);
-  const bands = remote.commands.flatMap((command) =>
-    command.type === 'inventory.page' ? (command.filter?.wearBands?.length ?? []) : [],
-  );
-  expect(bands.at(-1)).toBe(156);
+  expect(remote.host.complaints).toEqual([]);
 });
 
 test("the host's page uses both channels, and keeps its text under a drawer", async () => {

@@ -2,7 +2,6 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { LocalEngine } from '#main/engine-host/local-engine.ts';
-import type { RuntimeCommand } from '#shared/commands/types.ts';
 import { threeAccounts } from '../steam/cast.ts';
 import { signedInVault } from '../steam/testing.ts';
 import { SandboxHost } from './server.ts';
@@ -11,8 +10,6 @@ export interface OpenHost {
   host: SandboxHost;
   /** Where a test finds the door to its world. */
   folder: string;
-  /** The last commands that have reached its engine. */
-  commands: RuntimeCommand[];
   close(): Promise<void>;
 }
 
@@ -20,11 +17,7 @@ export interface OpenHost {
 export async function openHost(engineEntry: string, accountNames: string[]): Promise<OpenHost> {
   const userData = mkdtempSync(join(tmpdir(), 'kestrova-host-'));
   const accounts = threeAccounts().filter(({ accountName }) => accountNames.includes(accountName));
-  const commands: RuntimeCommand[] = [];
-  const host = new SandboxHost((command) => {
-    if (commands.push(command) > 1000) commands.shift();
-    return engine.invoke(command);
-  });
+  const host = new SandboxHost((command) => engine.invoke(command));
   const engine: LocalEngine = new LocalEngine({
     userData,
     entry: engineEntry,
@@ -44,7 +37,6 @@ export async function openHost(engineEntry: string, accountNames: string[]): Pro
   return {
     host,
     folder: userData,
-    commands,
     async close() {
       await Promise.all([host.stop(), engine.stop()]);
       rmSync(userData, { recursive: true, force: true, maxRetries: 10 });

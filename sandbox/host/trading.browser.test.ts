@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
@@ -8,21 +5,18 @@ import { click, focusOn, selectOption, textsOf, typeOver } from '#renderer/testi
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import { patiently } from '#shared/testing.ts';
 import { act } from '../desk/door.ts';
-import { invoke, type OpenDesk, openDesk, shows } from '../desk/open-desk.ts';
-import { type OpenHost, openHost } from './open-host.ts';
+import { invoke, shows } from '../desk/open-desk.ts';
+import { type DeskAndHost, openDeskAndHost } from './open-both.ts';
+import type { OpenHost } from './open-host.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'kestrova-trading-'));
-let desk: OpenDesk;
+let both: DeskAndHost;
 let page: Page;
 let remote: OpenHost;
 
 beforeAll(async () => {
-  vi.stubEnv('KESTROVA_SANDBOX', 'quiet');
-  [desk, remote] = await Promise.all([
-    openDesk(folder, resolve('dist/sandbox/sandbox-desk.js')),
-    openHost(resolve('dist/sandbox/sandbox-engine.js'), ['finn', 'quinn']),
-  ]);
-  page = desk.page;
+  both = await openDeskAndHost();
+  page = both.desk.page;
+  remote = both.remote;
   const { url, token } = remote.host;
   await invoke(page, { type: 'engine.connect', url, label: 'Attic', token });
   await page.reload();
@@ -33,15 +27,10 @@ beforeAll(async () => {
   await press('.account-tab ::-p-text(finn)');
 });
 
-afterAll(async () => {
-  desk.process.kill('SIGTERM');
-  await Promise.all([desk.ended, remote.close()]);
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
-});
+afterAll(() => both.close());
 
 const press = (selector: string) => click(page, selector);
 
-/** Reads the inventory anew: a host does not tell when it has changed. */
 async function refresh(): Promise<void> {
   await press('.list-foot .button:not([aria-disabled])');
   await shows(page, '.list[aria-busy=false] .tile');
@@ -79,9 +68,10 @@ test('items are listed on both markets, and get another price', async () => {
     await typeOver(page, '.dock-row [aria-label^="Buyer pays"]', '56.78');
     await press('.dock > footer .button');
     await expect.poll(pricesAtVenues).toEqual(prices);
-    // Otherwise the same item could be picked once more.
+    // The list says that it is old. Until it is read again, the same item could be picked once more.
     const markedTiles = async () => {
-      await refresh();
+      const isOld = await page.$('.list-head ::-p-text(Out of date)');
+      if (isOld) await refresh();
       return (await page.$$('.tile .listing-mark')).length;
     };
     await expect.poll(markedTiles).toBe(prices.length);

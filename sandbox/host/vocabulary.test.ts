@@ -17,6 +17,14 @@ test.each<[string | null, object]>([
   ['command.submit.kind is missing', { type: 'command.submit', commandId: 'one' }],
   ['ledger.page.direction is unknown', { type: 'ledger.page', accountIds, direction: 'desc' }],
   ['inventory.page.pageSize is above 250', { type: 'inventory.page', accountIds, pageSize: 251 }],
+  [
+    'inventory.groups.filter.wearBands is above 64',
+    {
+      type: 'inventory.groups',
+      accountIds,
+      filter: { wearBands: Array(65).fill({ matchKeys: ['7:282:4:'], minWear: 0, maxWear: 1 }) },
+    },
+  ],
   ['vault.giveUp is no command', { type: 'vault.giveUp' }],
 ])('the host says %s', (complaint, command) => {
   expect(complaintAbout(command)).toBe(complaint);

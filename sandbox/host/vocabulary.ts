@@ -139,7 +139,14 @@ const COMMANDS: Readonly<Record<string, string>> = {
   'csfloat.cannotDeliver': 'accountId operationId',
 };
 
-const LARGEST_PAGE = 250;
+/** The largest number and the longest list that a field may hold, wherever it stands. */
+const MOST: Readonly<Record<string, number>> = {
+  pageSize: 250,
+  wearBands: 64,
+  matchKeys: 20_000,
+  excludeMatchKeys: 20_000,
+  keyOrder: 25_000,
+};
 
 const ROWS =
   'kind requestId revision nextCursor hasNext total{handles quantity groups rows} reason';
@@ -334,8 +341,6 @@ export function complaintAbout(command: unknown): string | null {
   const { type, ...given }: Record<string, unknown> = isObject(command) ? command : {};
   const words = typeof type === 'string' && Object.hasOwn(COMMANDS, type) ? COMMANDS[type] : null;
   if (words == null) return `${type} is no command`;
-  const { pageSize = 1 } = given;
-  if (Number(pageSize) > LARGEST_PAGE) return `${type}.pageSize is above ${LARGEST_PAGE}`;
   return complaint(given, fieldsOf(words), `${type}.`);
 }
 
@@ -349,6 +354,10 @@ function complaint(value: unknown, fields: Fields, path: string): string | null 
   }
   for (const [name, held] of Object.entries(value)) {
     const field = fields.get(name);
+    const most = MOST[name] ?? Number.POSITIVE_INFINITY;
+    if ((Array.isArray(held) ? held.length : Number(held)) > most) {
+      return `${path}${name} is above ${most}`;
+    }
     const found = field
       ? complaint(held, field.inner, `${path}${name}.`)
       : `${path}${name} is unknown`;

@@ -95,10 +95,7 @@ const FRAME_ANSWERS: { readonly [Type in RuntimeCommand['type']]?: z.ZodType } =
     counts: z.looseObject(counts),
     inventory: stamp,
     market: stamp,
-    // The nearest thing that every host tells: how many items an account has where.
-  }).transform((rows) =>
-    rows.map((row) => ({ itemsRevision: JSON.stringify(row.counts), ...row })),
-  ),
+  }),
   'marketplace.status': z.looseObject({
     status: marketplaceStatus,
     restriction: orNull(z.looseObject({ state: text, until: text })),

@@ -76,9 +76,24 @@ export function useFirstLook(
 
 export type ListRead = Promise<InventoryPage<unknown> | StalePage>;
 
-/** The accounts of a list, and the states in which it shows them. */
-interface ShownList extends Pick<InventoryPage<unknown>, 'itemsRevisions'> {
+/** The accounts of a list, and the state in which it shows them. */
+interface ShownList {
   accountIds: readonly string[];
+  readState: typeof revisionsOf;
+  state: string;
+}
+
+async function revisionsOf(accountIds: readonly string[]): Promise<string> {
+  return (await engine.readPortfolio(accountIds)).map(({ itemsRevision }) => itemsRevision).join();
+}
+
+/** An engine host tells no revisions, but how much there is, and at which prices. */
+async function amountsOf(accountIds: readonly string[]): Promise<string> {
+  const [holdings, { states, money }] = await Promise.all([
+    engine.readPortfolio(accountIds),
+    invoke({ type: 'listings.summary', accountIds: [...accountIds] }),
+  ]);
+  return JSON.stringify([holdings.map(({ counts }) => counts), states, money]);
 }
 
 /**
@@ -95,14 +110,16 @@ export function useChangedSince(
     (read: ListRead) => {
       // Until a read brings a page, and where it brings none, the list shows what it did.
       const before = latest.current;
-      const shown = read.then(
-        (list) => {
+      const shown = read
+        .then(async (list) => {
           if (list.kind !== 'page') return before;
           if (latest.current === shown) setIsOld(false);
-          return { accountIds, itemsRevisions: list.itemsRevisions };
-        },
-        () => before,
-      );
+          const { itemsRevisions } = list;
+          return itemsRevisions
+            ? { accountIds, readState: revisionsOf, state: itemsRevisions.join() }
+            : { accountIds, readState: amountsOf, state: await amountsOf(accountIds) };
+        })
+        .catch(() => before);
       latest.current = shown;
     },
     [accountIds],
@@ -112,10 +129,9 @@ export function useChangedSince(
       const read = latest.current;
       // A notice may overtake the list, which then knows of that change already.
       const shown = await read;
-      if (!shown?.itemsRevisions) return;
-      const now = await engine.readPortfolio(shown.accountIds);
-      const isSame = now.every((row, at) => row.itemsRevision === shown.itemsRevisions?.[at]);
-      if (latest.current === read) setIsOld(!isSame);
+      if (!shown) return;
+      const now = await shown.readState(shown.accountIds);
+      if (latest.current === read) setIsOld(now !== shown.state);
     });
     return engine.subscribeToChanges((notice) => {
       if (accountIds.includes(notice.accountId)) compare();

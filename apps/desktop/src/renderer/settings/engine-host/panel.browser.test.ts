@@ -82,9 +82,10 @@ test('a host that stays silent is left once a person no longer waits for it', as
   });
   const page = await stage.openWindow(shell, {
     before() {
-      const after = window.setTimeout;
+      const { setTimeout: after, setInterval: every } = window;
       Object.assign(window, {
         setTimeout: (due: () => void, ms: number) => after(due, ms === 15_000 ? 100 : ms),
+        setInterval: (due: () => void, ms: number) => every(due, ms === 10_000 ? 1000 : ms),
       });
     },
   });
@@ -95,6 +96,9 @@ test('a host that stays silent is left once a person no longer waits for it', as
   await expect.poll(() => shell.sent('command.submit').length).toBe(1);
 
   await openPanel(page);
+  await page.waitForSelector('.panel-header ::-p-text(Connected)');
+  shell.answer({ 'session.status': () => new Promise(() => {}) });
+  await page.waitForSelector('.panel-header ::-p-text(Not answering)');
   await press(page, '.engine-host .button ::-p-text(Use this computer)');
   await page.waitForSelector('[role=dialog] ::-p-text(not confirmed: AK-47 | Redline)');
   expect(shell.sent('engine.disconnect')).toEqual([]);

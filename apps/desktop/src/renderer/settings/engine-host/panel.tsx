@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useContext, useEffect, useState } from 'react';
 import {
   ENGINE_HOST_SURFACE,
   type EngineHostStatus,
@@ -11,11 +11,12 @@ import { StatusBadge } from '../../kit/marks.tsx';
 import { KeyValue, Notice, Panel, PanelHeader } from '../../kit/panels.tsx';
 import { failure, OutcomeNotice, useTask } from '../../kit/task.tsx';
 import { engine } from '../../lib/engine.ts';
+import { EngineStateContext } from '../../lib/engine-state.ts';
 import { useFollowed } from '../../lib/use-followed.ts';
 import { useStagedLoss } from '../../markets/workspace/staged-loss.tsx';
 import { forgetHanded } from '../../markets/workspace/unsent.ts';
 import { useOutbox } from '../../work/provider.tsx';
-import { describeState, statusRows } from './status.ts';
+import { describeState, SILENT, statusRows } from './status.ts';
 
 export function EngineHostPanel() {
   const task = useTask();
@@ -24,6 +25,7 @@ export function EngineHostPanel() {
   const fail = (error: unknown) => task.say(failure(error));
   const [status] = useFollowed<EngineHostStatus>(ENGINE_HOST_SURFACE, engine.engineStatus, fail);
   const remote = status?.kind === 'remote' ? status : null;
+  const isSilent = useContext(EngineStateContext).kind === 'gone' && remote?.state === 'connected';
   const [url, setUrl] = useState('');
   const [label, setLabel] = useState('');
   const [token, setToken] = useState('');
@@ -60,7 +62,12 @@ export function EngineHostPanel() {
         title="Engine host"
         icon="globe"
         badge={
-          remote && <StatusBadge {...describeState(remote)} title={remote.detail ?? undefined} />
+          remote && (
+            <StatusBadge
+              {...(isSilent ? SILENT : describeState(remote))}
+              title={remote.detail ?? undefined}
+            />
+          )
         }
       />
       <form className="panel-body engine-host" noValidate onSubmit={connect}>
@@ -68,7 +75,7 @@ export function EngineHostPanel() {
           Drive an engine host running elsewhere instead of the engine on this computer. Your
           accounts and the trading record then stay on that machine.
         </p>
-        <KeyValue rows={statusRows(status)} />
+        <KeyValue rows={statusRows(status, isSilent)} />
         {remote && <HostNotice status={remote} />}
         <Field label="Host address" hint="With its http:// or https:// scheme.">
           <input
@@ -127,7 +134,7 @@ export function EngineHostPanel() {
           {remote && (
             <Button
               // Whoever cannot reach the host is on the way to this button.
-              ref={remote.state === 'connected' ? undefined : bringIntoSight}
+              ref={remote.state === 'connected' && !isSilent ? undefined : bringIntoSight}
               icon="unlink"
               title="Back to the engine on this computer. The host keeps running; the token stays stored."
               loading={task.mark === 'disconnect'}

@@ -9,11 +9,14 @@ const STATES = {
   refused: { label: 'Token refused', tone: 'negative', icon: 'x-circle' },
 } as const;
 
+/** Of a host whose line is open all the same. */
+export const SILENT = { label: 'Not answering', tone: 'negative', icon: 'wifi-off' } as const;
+
 export function describeState({ state }: RemoteHostStatus) {
   return STATES[state];
 }
 
-export function statusRows(status: EngineHostStatus | null): KeyValueRow[] {
+export function statusRows(status: EngineHostStatus | null, isSilent: boolean): KeyValueRow[] {
   const desktop = {
     label: 'This desktop',
     value: status ? `Kestrova ${status.desktopVersion}` : '…',
@@ -27,6 +30,7 @@ export function statusRows(status: EngineHostStatus | null): KeyValueRow[] {
     desktop,
     { label: 'Host build', value: build ?? 'Not reported by this host' },
     { label: 'Accounts', value: accounts.join(', ') || (state === 'connected' ? 'None' : '…') },
-    { label: 'Since', value: formatDateTime(since) },
+    // It tells how long the line has been open, and not the silence.
+    ...(isSilent ? [] : [{ label: 'Since', value: formatDateTime(since) }]),
   ];
 }
