@@ -75,15 +75,19 @@ export function itemOfAsset(
 // What the market keeps is as good as vanished. An asset that another has followed already is only
 // what the item was before.
 const VANISHED_TWINS = sql`
-  SELECT local_id FROM item INDEXED BY item_stable_lookup
-  WHERE account_id = ? AND stable_key = ? AND location IN ('MISSING', 'MAIN')
-    AND (location = 'MISSING' OR end_reason IS NOT NULL) AND local_id <> ?
+  SELECT vanished.local_id
+  FROM item AS arrived
+  CROSS JOIN item AS vanished INDEXED BY item_account_paint_wear
+    ON vanished.account_id = arrived.account_id AND vanished.paint_wear = arrived.paint_wear
+      AND vanished.stable_key = arrived.stable_key AND vanished.local_id <> arrived.local_id
+  WHERE arrived.local_id = ? AND vanished.location IN ('MISSING', 'MAIN')
+    AND (vanished.location = 'MISSING' OR vanished.end_reason IS NOT NULL)
     AND NOT EXISTS (
       SELECT 1 FROM item_lineage AS link INDEXED BY item_lineage_from
-      WHERE link.from_local_id = item.local_id AND link.account_id = item.account_id
+      WHERE link.from_local_id = vanished.local_id AND link.account_id = vanished.account_id
         AND link.evidence = 'fingerprint'
     )
-  ORDER BY local_id
+  ORDER BY vanished.local_id
 `;
 
 /**
@@ -98,10 +102,7 @@ export function linkArrival(
   assetId: string,
   read: Sighting,
 ): string {
-  const twins = record
-    .statement<[string, string, string], string>(VANISHED_TWINS)
-    .pluck()
-    .all(accountId, stableKey, localId);
+  const twins = record.statement<[string], string>(VANISHED_TWINS).pluck().all(localId);
   const [twin] = twins;
   if (twin === undefined) return localId;
   if (twins.length === 1) return succeed(record, accountId, twin, localId, read);
@@ -113,9 +114,10 @@ export function linkArrival(
 const ARRIVED_TWINS = sql`
   SELECT arrived.local_id
   FROM item AS vanished
-  JOIN item AS arrived INDEXED BY item_stable_lookup
-    ON arrived.account_id = vanished.account_id AND arrived.stable_key = vanished.stable_key
-      AND arrived.location IN ('MAIN', 'CASKET') AND arrived.first_seen_obs > vanished.last_seen_obs
+  CROSS JOIN item AS arrived INDEXED BY item_account_paint_wear
+    ON arrived.account_id = vanished.account_id AND arrived.paint_wear = vanished.paint_wear
+      AND arrived.stable_key = vanished.stable_key AND arrived.location IN ('MAIN', 'CASKET')
+      AND arrived.first_seen_obs > vanished.last_seen_obs
   WHERE vanished.local_id = ? AND vanished.location = 'MISSING'
     AND vanished.unit_kind = 'individual'
     AND NOT EXISTS (
@@ -144,9 +146,9 @@ const ALIKE_ARRIVED = sql`
   FROM item AS vanished
   JOIN item AS arrived INDEXED BY item_stable_lookup
     ON arrived.account_id = vanished.account_id AND arrived.stable_key = vanished.stable_key
-      AND arrived.location = 'MAIN' AND arrived.first_seen_obs > vanished.last_seen_obs
+      AND arrived.unit_kind = 'fungible' AND arrived.location = 'MAIN'
+      AND arrived.first_seen_obs > vanished.last_seen_obs
   WHERE vanished.local_id = ? AND vanished.location = 'MISSING'
-    AND vanished.unit_kind = 'fungible'
   ORDER BY arrived.first_seen_obs DESC
 `;
 
@@ -218,7 +220,7 @@ function exchangeAssets(
 }
 
 const GIVEN_UNIT = sql`
-  SELECT account_id, local_id FROM item INDEXED BY item_asset_across_accounts
+  SELECT account_id, local_id FROM item INDEXED BY item_asset
   WHERE asset_id = ? AND local_id <> ?
   LIMIT 1
 `;
@@ -261,7 +263,7 @@ export function linkKnownReceipts(
 }
 
 const HOLDERS = sql`
-  SELECT account_id, local_id FROM item INDEXED BY item_asset_across_accounts WHERE asset_id = ?
+  SELECT account_id, local_id FROM item INDEXED BY item_asset WHERE asset_id = ?
 `;
 
 /** For a trade line that names the new asset: its unit may have been seen already. */

@@ -154,11 +154,20 @@ function storeKnown(
   return localId;
 }
 
+/**
+ * An id that begins with the time, as version 7 of UUIDs does. A thousand new units lie together in each
+ * index over their ids that way, where random ones would have a thousand pages of it written.
+ */
+function newLocalId(now: string): string {
+  const time = Date.parse(now).toString(16).padStart(12, '0');
+  return `${time.slice(0, 8)}-${time.slice(8)}-7${randomUUID().slice(15)}`;
+}
+
 /** Stores a unit whose asset was never seen before, and answers its local id. */
 function storeNew(record: RecordConnection, sighting: Sighting, item: GcItem): string {
   const { accountId, read } = sighting;
   sighting.hasNews = true;
-  const rowId = randomUUID();
+  const rowId = newLocalId(record.now());
   const individual = isIndividualUnit(item);
   const stableKey = stableKeyOf(item);
   const { place, state } = told(sighting, item);

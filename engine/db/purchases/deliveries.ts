@@ -29,7 +29,7 @@ const OTHER_FINALIZE = sql`
 
 const NAMED_BY_OTHERS = sql`
   SELECT COALESCE(SUM(item.quantity), 0)
-  FROM item INDEXED BY item_account_location
+  FROM item INDEXED BY item_casket_page
   JOIN observation ON observation.id = item.first_seen_obs
   WHERE item.account_id = @accountId AND item.location = 'MAIN' AND item.def_index = @defIndex
     AND observation.finished_at > @admittedAt

@@ -129,7 +129,7 @@ function reservationState(record: RecordConnection, accountId: string, id: strin
 }
 
 const MAIN_QUANTITY = sql`
-  SELECT COALESCE(SUM(quantity), 0) FROM item INDEXED BY item_account_location
+  SELECT COALESCE(SUM(quantity), 0) FROM item INDEXED BY item_casket_page
   WHERE account_id = ? AND location = 'MAIN' AND def_index = ?
 `;
 

@@ -125,7 +125,7 @@ test('indexes and triggers are made exactly as declared on every opening', () =>
   expect(runMigrations(raw, noon).dropped).toEqual(['by "hand"', 'event_kind', 'stray']);
   const again = formOf(raw);
   expect(again.columns).toEqual(form.columns);
-  expect(again.indexes).toHaveLength(67);
+  expect(again.indexes).toHaveLength(65);
   raw.close();
 });
 
