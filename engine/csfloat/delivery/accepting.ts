@@ -1,3 +1,4 @@
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { fieldsOf, parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { executeMutationBatch } from '#engine/kernel/executor/batch.ts';
@@ -18,9 +19,14 @@ export function wasRefusedInBulk(delivery: Delivery): boolean {
   return attempt?.outcome === 'DEFINITIVELY_REJECTED' && Number(acceptedWith) > 0;
 }
 
+/** CSFloat shows the sale as if its acceptance had never come, once that should have arrived. */
+export function proveUnaccepted(delivery: Delivery, read: ObservationRow): void {
+  delivery.provedAbsent(ACCEPT, read, 'CSFloat still shows the sale queued');
+}
+
 /** The action that accepts a queued sale, where one may be sent now. */
 export function readyAcceptance(delivery: Delivery, sale: Sale): ActionRow | undefined {
-  delivery.provedAbsent(ACCEPT, sale.read, 'CSFloat still shows the sale queued');
+  proveUnaccepted(delivery, sale.read);
   if (delivery.isStopped()) return undefined;
   validateOwnership(delivery, sale);
   const { context, accountId } = delivery;

@@ -929,6 +929,24 @@ test('an acceptance that CSFloat put off goes on though the desk ended with its 
   expect(sales.map(({ state }) => state)).toContain('pending');
 });
 
+test.each([false, true])(
+  'an acceptance that CSFloat never heard goes out again by itself, also after a restart: %s',
+  async (restarts) => {
+    const { csfloat, web, look, submit, rig, restart, hops } = await openAnnasDesk();
+    const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);
+    await look();
+    web.arrange('csfloat-accept', 'lost', 2);
+    const id = await submit({ type: 'csfloat.deliver', tradeId: sale.id });
+    if (restarts) await restart();
+    await rig.clock.forward(20 * MINUTE_MS);
+    expect(sale.state).toBe('pending');
+    expect(hops(id)).toEqual([
+      'ACCEPT DONE',
+      expect.stringMatching(/^SEND QUEUED: .*Send its item/),
+    ]);
+  },
+);
+
 test('sales that CSFloat does not accept together are accepted one by one', async () => {
   const { rig, csfloat, web, look } = await openAnnasDesk();
   csfloat.account('anna').acceptsTogether = false;

@@ -19,6 +19,7 @@ import {
   type Acceptance,
   acceptAlone,
   acceptTogether,
+  proveUnaccepted,
   readyAcceptance,
   wasRefusedInBulk,
 } from './accepting.ts';
@@ -282,6 +283,7 @@ export class CsfloatDeliveryService {
     const { accountId, terms } = delivery;
     const sale = ledger.trade(accountId, terms.tradeId);
     const read = database.observation(accountId, sale?.observation_id);
+    if (read && sale?.state_word === 'queued') proveUnaccepted(delivery, read);
     if (!read || sale?.state_word !== 'pending') return;
     if (delivery.isStopped()) delivery.finish('CSFLOAT_ACCEPT', read);
     else awaitSeller(delivery, read);
