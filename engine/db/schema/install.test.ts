@@ -70,7 +70,7 @@ function writeRecordOf29(): void {
 test('a new record has its whole form, and opening it again changes nothing', () => {
   const first = openRecord(path, now);
   const form = formOf(first);
-  expect([form.columns.length, form.indexes.length]).toEqual([39, 67]);
+  expect([form.columns.length, form.indexes.length]).toEqual([39, 65]);
   expect(versions(first)).toEqual([
     2, 3, 5, 6, 8, 10, 13, 14, 15, 16, 17, 18, 20, 21, 23, 24, 25, 27, 28, 29, 30, 31, 32, 34, 35,
     36, 37, 38,
@@ -199,17 +199,18 @@ test('without a backup there is no upgrade', () => {
   raw.close();
 });
 
-test('a backup that fills the disk gives the room back', () => {
+test('a backup that fills the disk gives the room back, and says how much it needs', () => {
   const fillsDisk = {
     prepare: () => ({
       run(target: string) {
         for (const file of [target, `${target}-journal`]) writeFileSync(file, 'half of it');
-        throw new Error('database or disk is full');
+        throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
       },
     }),
   } as unknown as Database;
+  writeRecordOf29();
   expect(() => backupBeforeUpgrade(fillsDisk, path, 29, noon)).toThrow(
-    '(database or disk is full)',
+    /\(database or disk is full\)\. The record was not changed\. Free another \d+ MB on the disk/,
   );
   expect(readdirSync(join(folder, 'backups'))).toEqual([]);
 });
