@@ -158,6 +158,15 @@ describe('the stage of a trade', () => {
   });
 });
 
+test('an offer that is being cancelled is to be declined, and no longer to be confirmed', () => {
+  putTransfer('77');
+  putOffer('77', 'PENDING_CONFIRMATION');
+  expect(list()).toMatchObject([{ toConfirm: 'PENDING_CONFIRMATION' }]);
+  putChain(record, 'c2', null, ['CANCEL']);
+  record.raw.exec(`UPDATE work_step SET offer_id = '77' WHERE kind = 'CANCEL'`);
+  expect(list()).toMatchObject([{ toConfirm: 'TO_DECLINE' }]);
+});
+
 test('a trade between own accounts shows once, on the side that tells it best', () => {
   const both: Name[] = ['anna', 'ben'];
   const toAnna = { counterparty_steam_id64: steamId.anna };

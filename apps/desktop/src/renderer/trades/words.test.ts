@@ -47,6 +47,11 @@ test.each<[Changes, string, string | RegExp]>([
     "Steam reported a state this app doesn't recognise (code 14)",
   ],
   [{ ...OPEN, offerStatus: null, rawOfferState: null }, 'To be confirmed, accent', /recognise$/],
+  [
+    { ...OPEN, offerStatus: 'PENDING_CONFIRMATION', toConfirm: 'CONFIRM_BY_EMAIL' },
+    'Confirm by e-mail, accent',
+    'Waiting for you to open the link that Steam e-mailed you',
+  ],
 ])('%j has the badge "%s" and the headline %s', (changes, badge, headline) => {
   const entry = trade(1, changes);
   const { label, tone } = stageBadge(entry);
