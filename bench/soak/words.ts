@@ -44,6 +44,8 @@ class WordsJudge {
   private readonly endedBadly = new Map<string, { told: string; actionKind: string | null }>();
   /** What the desk and a venue see differently, and how often the desk had looked by then. */
   private differences = new Map<string, number>();
+  /** Since when a row reads as sent. Its own time is older where it had waited for a phone before. */
+  private sentSince = new Map<string, number>();
   private lastSent = 0;
 
   private readonly found = new Set<string>();
@@ -99,11 +101,14 @@ class WordsJudge {
   /** "Sent, waiting for Steam to show it" is not said for ever. */
   private judgePatience(rows: readonly OpenWorkRow[]): void {
     const nowMs = this.rig.deskTime().getTime();
+    const before = this.sentSince;
+    this.sentSince = new Map();
     for (const row of rows) {
-      const isHeld = row.memberState === 'AWAITING_OBSERVATION';
-      if (isHeld && nowMs - Date.parse(row.updatedAt) > LONGEST_SENT_MS) {
-        this.fault(`${row.actionKind} of ${memberKey(row)} has read as sent for a day`);
-      }
+      if (row.memberState !== 'AWAITING_OBSERVATION') continue;
+      const name = `${row.actionKind} of ${memberKey(row)}`;
+      const sinceMs = before.get(name) ?? nowMs;
+      if (nowMs - sinceMs > LONGEST_SENT_MS) this.fault(`${name} has read as sent for a day`);
+      this.sentSince.set(name, sinceMs);
     }
   }
 
