@@ -1,4 +1,5 @@
 import type { RefusedMember } from '#shared/answers/commands.ts';
+import type { OpenWork } from '#shared/answers/work.ts';
 import { withItemNamed } from '../../inventory/named-items.ts';
 import { invoke } from '../../lib/engine.ts';
 import { staged } from './staged.ts';
@@ -104,11 +105,19 @@ export async function returnUnsent(): Promise<void> {
   const unsent = await ofLastWindow();
   const rows = Object.values(unsent).flat();
   if (rows.length === 0) return;
-  const fates = new Map<string | undefined, Fate>();
-  for (const id of new Set(rows.map(({ commandId }) => commandId))) {
+  const work = new Map<string, Promise<OpenWork>>();
+  const workOf = (accountIds: string[]) => {
+    const read = work.get(accountIds.join()) ?? invoke({ type: 'work.open', accountIds });
+    work.set(accountIds.join(), read);
+    return read;
+  };
+  const commandIds = [...new Set(rows.map(({ commandId }) => commandId))];
+  const told = commandIds.map(async (id) => {
     const sent = rows.filter(({ commandId }) => commandId === id);
-    fates.set(id, await fateOf(id, [...new Set(sent.map(({ entry }) => entry.accountId))]));
-  }
+    const accountIds = [...new Set(sent.map(({ entry }) => entry.accountId))];
+    return [id, await fateOf(id, () => workOf(accountIds))] as const;
+  });
+  const fates = new Map(await Promise.all(told));
   for (const which of ['listing', 'reprice'] as const) {
     putBack(
       which,
@@ -130,7 +139,10 @@ type Fate =
   /** The engine took it on for all but the refused, or for none. */
   | { kind: 'told'; isTaken: boolean; refused: readonly RefusedMember[] };
 
-async function fateOf(commandId: string | undefined, accountIds: string[]): Promise<Fate> {
+async function fateOf(
+  commandId: string | undefined,
+  readWork: () => Promise<OpenWork>,
+): Promise<Fate> {
   // A row without a command went to a listing strategy, which keeps its own record.
   if (commandId === undefined) return { kind: 'told', isTaken: false, refused: [] };
   try {
@@ -141,7 +153,7 @@ async function fateOf(commandId: string | undefined, accountIds: string[]): Prom
     // An engine host says in words of its own that it does not know a command.
   }
   try {
-    const { rows } = await invoke({ type: 'work.open', accountIds });
+    const { rows } = await readWork();
     const sent = rows.filter((row) => row.commandId === commandId);
     const refused = sent.flatMap(({ accountId, localId, memberState, reason }) =>
       memberState === 'REJECTED' && localId && reason ? [{ accountId, localId, reason }] : [],
