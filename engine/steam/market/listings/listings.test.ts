@@ -350,8 +350,10 @@ test('a lone delist that was never sent fails with the next start, and frees its
 test('a relist whose item leaves between its hops ends, and does not wait for it for ever', async () => {
   const desk = await openListedDesk();
   desk.web.onChange = () => desk.rig.world.steam.take(accountId, RIFLE);
+  const relist = await desk.submit('RELIST', 1200);
   // For all that anyone can tell, the market may have kept it and give it back after hours.
-  expect(await (await desk.submit('RELIST', 1200)).ended(25 * 60 * MINUTE)).toEqual([
+  await desk.rig.clock.forward(24 * 60 * MINUTE);
+  expect(await relist.ended(60 * MINUTE)).toEqual([
     ['DONE', null],
     ['FAILED', 'Item is no longer on the account'],
   ]);
