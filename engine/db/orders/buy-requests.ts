@@ -83,7 +83,7 @@ const ANY_PURCHASE = sql`
   SELECT 1 ${PURCHASES} AND (hash_name IS NULL OR hash_name = @hashName) LIMIT 1
 `;
 
-/** Counts from the first post: a confirmation can place the order before it is posted again. */
+/** Counts from the first post: once the order was confirmed, any later one may have placed it. */
 export function mayHaveBought(
   record: RecordConnection,
   action: ActionRow,

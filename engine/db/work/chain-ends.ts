@@ -1,9 +1,10 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { endUnseenRequest } from '#engine/db/orders/buy-requests.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import { actionOfHop, setActionState } from './actions.ts';
+import { type ActionRow, actionOfHop, setActionState } from './actions.ts';
 import { type CommandMemberRow, command, setCommandMember, setCommandState } from './commands.ts';
 import { endHop } from './hop-ends.ts';
 import { endPreparedMembers } from './members.ts';
@@ -51,9 +52,18 @@ function giveUp(record: RecordConnection, hop: StepRow, now: string): void {
   const unsent = actionOfHop(record, hop);
   if (unsent?.state === 'READY') {
     setActionState(record, unsent.id, 'FAILED', now, listingWorkErrors.stopped);
+    endUnplacedOrder(record, unsent, now);
   }
   const end = { reason: listingWorkErrors.stopped, observationId: unsent?.resolved_by_obs };
   endHop(record, hop, { state: 'STOPPED', ...end }, now);
+}
+
+/** Frees the money of a buy order that is not sent again. */
+function endUnplacedOrder(record: RecordConnection, unsent: ActionRow, now: string): void {
+  if (unsent.kind !== 'CREATE_BUY_ORDER') return;
+  const reason = 'It was taken back before Steam had placed it';
+  const ending = { state: 'ENDED_NOT_APPLIED', confidence: 'probable', reason } as const;
+  endUnseenRequest(record, unsent, { ...ending, evidence: null }, now);
 }
 
 /** Lets a command send nothing more. What it has sent stays open until it is proven. */

@@ -37,10 +37,7 @@ export function endHop(
 
 const REQUEST_IS_OUT = sql`
   SELECT 1 FROM action
-  WHERE id = ? AND (
-    state IN ('RUNNING', 'AWAITING_OBSERVATION', 'DONE')
-    OR (state = 'READY' AND resolution = 'AWAITING_CONFIRMATION')
-  )
+  WHERE id = ? AND state IN ('RUNNING', 'AWAITING_OBSERVATION', 'DONE')
 `;
 
 /** One whose request is out stays open until it is proven. */

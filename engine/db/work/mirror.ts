@@ -51,7 +51,7 @@ export function mirror(record: RecordConnection, actionId: string, now: string):
 
 /**
  * Ends a hop whose action could not be sent. One that has already ended stays as it is, and so does
- * one that waits for the phone: its first request reached the venue, and may still take effect.
+ * one that waits for the phone: it is posted again by itself.
  */
 export function refuse(
   record: RecordConnection,

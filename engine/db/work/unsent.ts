@@ -14,8 +14,8 @@ export function isUnsent(
 ): boolean {
   switch (state) {
     case 'READY':
-      // A buy order that waits for the phone may be placed by the confirmation alone.
-      return resolution !== 'AWAITING_CONFIRMATION';
+      // A buy order that waits for the phone, too: only the next post after it was confirmed places it.
+      return true;
     case 'RUNNING':
     case 'DONE':
       return false;
