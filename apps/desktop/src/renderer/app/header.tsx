@@ -41,11 +41,12 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
           {selected.toLocaleString()} selected
         </Caption>
       )}
-      <div ref={actionsRef} className="actions" />
       {scope !== null && state.engine.kind !== 'gone' && (
         <ConnectionPill summary={describeStanding(standingOf(state, scope))} />
       )}
       <StatusText status={state.status} />
+      {/* At the end, where no other words beside them move them under the pointer. */}
+      <div ref={actionsRef} className="actions" />
     </header>
   );
 }
