@@ -75,5 +75,7 @@ async function write(change: Partial<CurrencySettings>): Promise<void> {
 }
 
 function publish(settings: Pick<DesktopSettings, 'currency'>, fx = currencyStore.read().fx): void {
-  currencyStore.publish({ settings: settings.currency, base: baseCurrencyOf(settings), fx });
+  const next = { settings: settings.currency, base: baseCurrencyOf(settings), fx };
+  // It is read with each news of an account, and every amount on the page would be drawn anew.
+  if (JSON.stringify(next) !== JSON.stringify(currencyStore.read())) currencyStore.publish(next);
 }
