@@ -238,10 +238,16 @@ test('a listing waits for the phone as long as it stands there', () => {
   record.raw.exec('DELETE FROM command_member');
   record.raw.prepare('UPDATE venue_order SET gone_obs = ?').run(seen);
   expect(shown()?.state).toBe('AWAITING_OBSERVATION');
+  record.raw.exec('DELETE FROM command_member');
+  const sent = putAction(record, list, 'UPDATE_SELL_LISTING_PRICE');
+  record.raw.prepare('UPDATE venue_order SET action_id = ?').run(sent.id);
+  expect(shown()?.state).toBe('AWAITING_ENDING');
+  record.raw.exec('DELETE FROM command_member');
+  updateStep(record, delist?.id ?? '', { state: 'DONE', reason: null }, record.now());
+  expect(shown()?.state).toBe('WITHDRAWING');
 
   record.raw.exec('DELETE FROM command_member');
-  const price = putAction(record, list, 'UPDATE_SELL_LISTING_PRICE');
   record.raw.exec("UPDATE work_step SET kind = 'EDIT_PRICE' WHERE kind = 'LIST'");
   record.raw.exec("UPDATE action SET resolution = 'AWAITING_CONFIRMATION'");
-  expect(shown()).toMatchObject({ state: 'AWAITING_CONFIRMATION', carrier: price.id });
+  expect(shown()).toMatchObject({ state: 'AWAITING_CONFIRMATION', carrier: sent.id });
 });

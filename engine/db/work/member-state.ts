@@ -109,17 +109,19 @@ const DELISTS = sql`
 /** Whether its seller wants a `listing` off the market again. Steam may not have heard so. */
 export const isTakenOffSql = sql`EXISTS (${DELISTS})`;
 
-/** What the listing of an item waits for that is to be confirmed on the phone. */
+/** What the listing of an item waits for that is to be confirmed on the phone, or has just left it. */
 const LISTING_ON_PHONE = sql`(
   SELECT CASE
-    WHEN NOT ${isTakenOffSql} THEN 'AWAITING_CONFIRMATION'
     WHEN EXISTS (${DELISTS} AND delist.state <> 'FAILED') THEN 'WITHDRAWING'
-    ELSE 'BLOCKED'
+    WHEN listing.gone_obs IS NOT NULL THEN 'AWAITING_ENDING'
+    WHEN ${isTakenOffSql} THEN 'BLOCKED'
+    ELSE 'AWAITING_CONFIRMATION'
   END
   FROM venue_order AS listing
   WHERE listing.account_id = s.account_id AND listing.local_id = s.local_id
-    AND listing.venue = 'steam' AND listing.side = 'SELL'
-    AND listing.state = 'PENDING_EXTERNAL' AND listing.gone_obs IS NULL
+    AND listing.venue = 'steam' AND listing.side = 'SELL' AND listing.state = 'PENDING_EXTERNAL'
+    AND (listing.gone_obs IS NULL OR listing.action_id = s.action_id)
+  ORDER BY listing.gone_obs IS NOT NULL LIMIT 1
 )`;
 
 const NOT_TAKEN_BACK =

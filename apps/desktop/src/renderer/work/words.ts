@@ -39,6 +39,11 @@ const WORK_STATE: Readonly<Record<string, LabelEntry>> = {
     tone: 'warn',
     icon: 'undo',
   },
+  AWAITING_ENDING: {
+    label: 'No longer on Steam, whose history will say why',
+    tone: 'accent',
+    icon: 'eye',
+  },
   RETRIEVING: { label: 'Retrieving from storage', tone: 'accent', icon: 'archive' },
   AWAITING_VENUE: {
     label: 'Waiting for CSFloat to show the item in its inventory',

@@ -31,6 +31,7 @@ export const WAITING_STATES: ReadonlySet<string> = new Set([
   'RETRYING',
   'AWAITING_CONFIRMATION',
   'WITHDRAWING',
+  'AWAITING_ENDING',
   'AWAITING_VENUE',
   'ACTIVE',
   'ESCROW',
