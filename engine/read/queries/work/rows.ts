@@ -156,7 +156,8 @@ const ROWS = sql`
     IFNULL(${ofLastAttempt(IS_PATIENCE_ASKED)}, 0) AS isPatienceAsked,
     (${REPRICE_READY}) AS repriceReadyAt, s.params_json ->> '$.casketId' AS casketId,
     own.state AS ownState, (${GOES_ON}) AS goesOn,
-    IIF(${isConfirmedByEmailSql(sql`s.action_id`)}, 'email', NULL) AS confirmBy
+    IIF(s.state IN ${openStepStatesSql} AND ${isConfirmedByEmailSql(sql`s.action_id`)}, 'email', NULL)
+      AS confirmBy
   FROM json_each(?) AS picked
   CROSS JOIN command AS c ON c.id = picked.value ->> 'command'
   LEFT JOIN command_member AS m ON m.rowid = picked.value ->> 'member'
