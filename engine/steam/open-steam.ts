@@ -39,6 +39,7 @@ export function openSteam(
   const pool = new SteamClientPool(signIns, libraries.openSteamClient, clock, logonRests);
   const auth = new SteamSignIn(signIns, libraries.openLoginClient, pool, clock, logonRests);
   const web = new SignedInWeb(auth, send, rests, clock);
+  pool.onSignedOut = (accountId) => web.forget(accountId);
   const gc = new GameCoordinatorClient(pool, libraries.openCoordinatorClient, clock);
   return {
     ports: {

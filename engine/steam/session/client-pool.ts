@@ -24,6 +24,8 @@ interface Wanted {
 
 /** One logged-on Steam client for each account, shared by everyone in the engine who needs Steam. */
 export class SteamClientPool {
+  /** Told of each account that is signed out. */
+  onSignedOut: (accountId: string) => void = () => {};
   private readonly lines = new Map<string, SteamLine>();
   /** A person signed these accounts out. Nobody but a person brings them back. */
   private readonly signedOut = new Set<string>();
@@ -97,6 +99,7 @@ export class SteamClientPool {
     this.signedOut.add(accountId);
     this.lines.get(accountId)?.retire();
     this.lines.delete(accountId);
+    this.onSignedOut(accountId);
   }
 
   /** Logs every client off for good, and waits a moment for Steam to take notice. */

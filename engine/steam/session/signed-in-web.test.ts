@@ -34,3 +34,37 @@ test('a change that was checked does not leave minutes later, when others have m
   await clock.forward(10 * MINUTE);
   expect(sent).toBe(2);
 });
+
+test.each([true, false])(
+  'a session is asked whether Steam lets it in, signed out: %s',
+  async (isOut) => {
+    const clock = new ManualClock();
+    const asked: string[] = [];
+    const sendWeb = async ({ url, headers = {} }: { url: string; headers?: object }) => {
+      const isAnna = JSON.stringify(headers).includes('of=anna');
+      asked.push(isAnna ? 'anna' : 'ben');
+      return { status: isAnna ? 403 : 200, headers: new Headers(), body: 'Access Denied', url };
+    };
+    const auth = {
+      getWebSession: async (name: string) => ({
+        steamId64: name,
+        sessionId: name,
+        cookies: [`of=${name}`],
+      }),
+    };
+    const web = new SignedInWeb(auth, sendWeb, new SteamRests(clock), clock);
+    const change = (name: string) =>
+      web
+        .change(name, () => ({
+          from: '/market/',
+          url: 'https://steamcommunity.com/market/sellitem/',
+          timeoutMs: 20_000,
+          redirect: 'follow',
+        }))
+        .catch(() => {});
+    await change('ben');
+    if (isOut) web.forget('ben');
+    await change('anna');
+    expect(asked).toEqual(isOut ? ['ben', 'anna'] : ['ben', 'anna', 'ben']);
+  },
+);

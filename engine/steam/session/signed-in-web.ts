@@ -80,6 +80,8 @@ export class SignedInWeb {
   /** By SteamID64. */
   private readonly refused = new Map<string, Refusal>();
   private readonly visitors = new Map<string, Visitor>();
+  /** The SteamID64 of each account that had a session. */
+  private readonly steamIds = new Map<string, string>();
   /** The answer that all wait for who are refused while it is out. */
   private othersAreLetIn: Promise<boolean> | null = null;
 
@@ -90,8 +92,18 @@ export class SignedInWeb {
     private readonly clock: Clock,
   ) {}
 
-  session(accountId: string): Promise<WebSession> {
-    return this.auth.getWebSession(accountId);
+  async session(accountId: string): Promise<WebSession> {
+    const session = await this.auth.getWebSession(accountId);
+    this.steamIds.set(accountId, session.steamId64);
+    return session;
+  }
+
+  /** Forgets the session of an account that was signed out: nothing is asked with it any more. */
+  forget(accountId: string): void {
+    const steamId64 = this.steamIds.get(accountId) ?? '';
+    this.entrances.delete(steamId64);
+    this.visitors.delete(steamId64);
+    this.steamIds.delete(accountId);
   }
 
   /**
