@@ -96,7 +96,10 @@ export function stopOffer(members: readonly WorkRow[]): StopOffer | null {
     const title = 'Have Steam cancel the trade offer, and send nothing more of this transfer.';
     return { label: 'Remove', title };
   }
-  const isPutOff = stoppable.some(({ memberState }) => memberState === 'RETRYING');
+  // A buy order that waits for the phone is posted until it stands.
+  const isPutOff = stoppable.some(({ memberState }) =>
+    ['RETRYING', 'AWAITING_CONFIRMATION'].includes(memberState),
+  );
   const remove = `${REMOVE_UNSENT}${isPutOff ? OR_PUT_OFF : ''}`;
   const withdraws = members.filter(isWaitingPriceChange).length;
   if (withdraws === 0) {
