@@ -16,9 +16,14 @@ export function NotificationStack() {
   const { state, now } = useNotifications();
   const { shown, more } = toastOf(state, now);
   return createPortal(
-    <section className="toasts" aria-live="polite" aria-label="Notifications">
-      {/* A condition that comes back is a new toast. */}
-      {shown && <Toast key={`${shown.id} ${shown.raisedAt}`} row={shown} more={more} />}
+    <section aria-live="polite" aria-label="Notifications">
+      {shown && (
+        // A condition that comes back is a new toast. Each has a place of its own, since a browser keeps
+        // the side that it once chose, also where the other has more room by now.
+        <div key={`${shown.id} ${shown.raisedAt}`} className="toasts">
+          <Toast row={shown} more={more} />
+        </div>
+      )}
     </section>,
     document.body,
   );
