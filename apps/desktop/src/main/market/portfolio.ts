@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MarketDataHost } from '#market/host.ts';
-import { readInPieces } from '#market/pieces.ts';
+import { inPieces, readInPieces } from '#market/pieces.ts';
 import { centsInBase, valuePositions } from '#market/valuation/value-positions.ts';
 import { accountValues, observedInBaseOf, walletsByCurrency } from '#market/valuation/wallets.ts';
 import { gapsIn } from '#shared/answers/portfolio.ts';
@@ -102,11 +102,8 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
   const curves = await readInPieces(skins, (some) => host.store.fairCurves('steam', some));
   const valuation = await valuePositions({ ...inputs, curves });
 
-  // What follows goes through all positions a few times more. In one turn it would hold the window.
-  await nextTurn();
-  const weights = weightsOf(valuation.positions);
+  const weights = await weightsOf(valuation.positions);
   const weightOf = (name: string) => weights.get(name) ?? 0;
-  await nextTurn();
   await host.hold(
     // What has a price by the hour lacks only some bids, and can wait for those without any.
     names.map((name) => ({ name, weightCents: snapshot?.rows.has(name) ? 0 : weightOf(name) })),
@@ -143,16 +140,18 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
  * that the dear ones are read first. Cents of all currencies are added as they are: a weight only puts
  * names in order.
  */
-function weightsOf(positions: readonly PricedPosition[]): Map<string, number> {
-  const usual = usualPricesOf(positions);
+async function weightsOf(positions: readonly PricedPosition[]): Promise<Map<string, number>> {
+  const usual = await usualPricesOf(positions);
   const weights = new Map<string, number>();
-  for (const position of positions) {
-    if (!position.name) continue;
-    const cents = position.priced
-      ? position.marketValue.native.cents
-      : position.quantity * usual(position);
-    weights.set(position.name, (weights.get(position.name) ?? 0) + cents);
-  }
+  await inPieces(positions, (some) => {
+    for (const position of some) {
+      if (!position.name) continue;
+      const cents = position.priced
+        ? position.marketValue.native.cents
+        : position.quantity * usual(position);
+      weights.set(position.name, (weights.get(position.name) ?? 0) + cents);
+    }
+  });
   return weights;
 }
 
@@ -164,15 +163,17 @@ const likesOf = ({ category, rarity }: ValuationPosition) => [
 ];
 
 /** The mean price of the kinds that are most like a position. */
-function usualPricesOf(positions: readonly PricedPosition[]) {
+async function usualPricesOf(positions: readonly PricedPosition[]) {
   const means = new Map<string, { cents: number; kinds: number }>();
-  for (const position of positions) {
-    if (!position.priced) continue;
-    for (const like of likesOf(position)) {
-      const { cents, kinds } = means.get(like) ?? { cents: 0, kinds: 0 };
-      means.set(like, { cents: cents + position.unitCents, kinds: kinds + 1 });
+  await inPieces(positions, (some) => {
+    for (const position of some) {
+      if (!position.priced) continue;
+      for (const like of likesOf(position)) {
+        const { cents, kinds } = means.get(like) ?? { cents: 0, kinds: 0 };
+        means.set(like, { cents: cents + position.unitCents, kinds: kinds + 1 });
+      }
     }
-  }
+  });
   return (position: ValuationPosition) => {
     const known = likesOf(position).find((like) => means.has(like));
     const mean = known && means.get(known);
