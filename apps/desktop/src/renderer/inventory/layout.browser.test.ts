@@ -74,9 +74,12 @@ test('a failure stays in the smallest window beside a frozen selection', async (
   await page.setViewport({ width: 980, height: 680 });
   await click(page, selectAll);
   await page.waitForSelector('::-p-text(Frozen selection)');
+  const before = await boxes(page, '.page-header [role=tab]');
   shell.fail('refresh.now', 'Steam did not answer in time.');
   await click(page, '::-p-text(Refresh now)');
   expect(await isWhole(page, '.status-line[data-tone=error]')).toBe(true);
+  // Words that come by themselves move nothing under the pointer.
+  expect(await boxes(page, '.page-header [role=tab]')).toEqual(before);
   expect(await page.$eval('.status-line .cut', (cut) => cut.scrollWidth - cut.clientWidth)).toBe(0);
 });
 
