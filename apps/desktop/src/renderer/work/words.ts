@@ -86,7 +86,7 @@ const BY_EMAIL: Readonly<Record<string, LabelEntry>> = {
     tone: 'accent',
     icon: 'mail',
   },
-  WITHDRAWING: { label: 'Being cancelled; ignore the e-mail', tone: 'warn', icon: 'undo' },
+  WITHDRAWING: { label: 'Being cancelled; ignore any e-mail about it', tone: 'warn', icon: 'undo' },
 };
 
 const PRICE_AWAITING_CONFIRMATION: LabelEntry = {
