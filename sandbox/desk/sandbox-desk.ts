@@ -9,6 +9,7 @@ import { makerHost } from '../maker/host.ts';
 import { membersBrowser } from '../maker/members-browser.ts';
 import { SCANS_CODES, threeAccounts } from '../steam/cast.ts';
 import { sendThroughDoor } from './door.ts';
+import { findLeftWorld } from './left-world.ts';
 
 const built = join(import.meta.dirname, '..');
 
@@ -27,7 +28,9 @@ if (typeof userData !== 'string')
 
 const catalogue = makerHost();
 const downloads = downloadHost(join(userData, 'download-host'));
-const web = sendThroughDoor(userData);
+const throughDoor = sendThroughDoor(userData);
+const leftWorld = findLeftWorld(userData);
+const web: Send = (url, options) => (leftWorld()?.web.send ?? throughDoor)(url, options);
 
 function hostOf({ host, hostname, pathname }: URL): Send {
   // An engine host on this computer is really there.

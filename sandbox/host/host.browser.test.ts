@@ -72,6 +72,18 @@ test('a norm chip names more bands than a host takes, and finds what the local e
   expect(remote.host.complaints).toEqual([]);
 });
 
+test('prices and the pictures of accounts come as before', async () => {
+  const book = async () => {
+    const watched = { type: 'item.watch', name: 'AWP | Asiimov (Field-Tested)' };
+    return (await invoke<{ book: object | null }>(page, watched)).book;
+  };
+  await expect.poll(book).not.toBeNull();
+  const pictures = '.account-tab > .avatar img';
+  const areShown = () =>
+    page.$$eval(pictures, (all) => all.length === 2 && all.every((it) => it.naturalWidth > 0));
+  await expect.poll(areShown).toBe(true);
+});
+
 test("the host's page uses both channels, and keeps its text under a drawer", async () => {
   await press('[title="Notes. A page served by Attic"]');
   hosted = await page.waitForFrame((frame) => frame.url().endsWith('/desk/ui/notes'));
