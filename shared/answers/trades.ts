@@ -40,6 +40,8 @@ export interface TradeEntry {
     | 'TO_DECLINE'
     | 'TO_IGNORE_BY_EMAIL'
     | null;
+  /** Its sender has taken the offer back, and Steam still lets the other party accept it. */
+  isBeingCancelled?: 0 | 1;
 }
 
 /** What told us which item a line was. */

@@ -236,12 +236,20 @@ const TO_CONFIRM = sql`(
     AND offer.account_id = entry.accountId AND offer.offer_id = entry.offerId
 )`;
 
+const IS_BEING_CANCELLED = sql`EXISTS (
+  SELECT 1 FROM trade_offer AS offer
+  WHERE entry.offerStatus = 'ACTIVE' AND entry.direction = 'SENT'
+    AND offer.account_id = entry.accountId AND offer.offer_id = entry.offerId
+    AND ${isOfferTakenBackSql}
+)`;
+
 const WHOLE_ENTRY = sql`
   entry.accountId, entry.entryKey, entry.offerId, entry.tradeId, entry.direction,
   entry.offerStatus, entry.tradeStatus, entry.counterpartySteamId64, entry.peerAccountId,
   NULL AS phase, ${STAGE} AS stage, ${originClassSql(sql`entry.on_csfloat`)} AS originClass, ${FLOW} AS flow,
   entry.listed, entry.sortAt, entry.createdAt, entry.acceptedAt, entry.settlesAt, entry.reversesTradeId,
-  ${TRANSFER_STATE} AS transferState, ${TO_CONFIRM} AS toConfirm
+  ${TRANSFER_STATE} AS transferState, ${TO_CONFIRM} AS toConfirm,
+  ${IS_BEING_CANCELLED} AS isBeingCancelled
 `;
 
 const NAMED_ENTRIES = sql`

@@ -165,6 +165,8 @@ test('an offer that is being cancelled is to be declined, and no longer to be co
   putChain(record, 'c2', null, ['CANCEL']);
   record.raw.exec(`UPDATE work_step SET offer_id = '77' WHERE kind = 'CANCEL'`);
   expect(list()).toMatchObject([{ toConfirm: 'TO_DECLINE' }]);
+  putOffer('77', 'ACTIVE');
+  expect(list()).toMatchObject([{ toConfirm: null, isBeingCancelled: 1 }]);
 });
 
 test('a trade between own accounts shows once, on the side that tells it best', () => {

@@ -62,6 +62,8 @@ export function stageBadge(trade: TradeEntry): StageWord {
   if (hasVanished(trade)) return { ...word, label: 'No longer listed' };
   const code = tradeStatus && tradeStatus !== 'COMPLETE' ? tradeStatus : offerStatus;
   if (!code) return word;
+  if (trade.isBeingCancelled)
+    return { ...word, label: 'Being cancelled', tone: 'warn', icon: 'undo' };
   if (code === 'PENDING_CONFIRMATION' && trade.direction === 'SENT') {
     return { ...word, ...LISTING_STATUS[trade.toConfirm ?? 'PENDING_CONFIRMATION'] };
   }
@@ -210,6 +212,9 @@ function describeOffer(trade: Trade, other: string): StateLine {
   const they = capitalise(other);
   switch (trade.offerStatus) {
     case 'ACTIVE':
+      if (trade.isBeingCancelled) {
+        return line('warn', 'undo', 'Being cancelled; Steam has yet to do so');
+      }
       return line(
         'accent',
         'hourglass',

@@ -48,6 +48,11 @@ test.each<[Changes, string, string | RegExp]>([
   ],
   [{ ...OPEN, offerStatus: null, rawOfferState: null }, 'To be confirmed, accent', /recognise$/],
   [
+    { ...OPEN, offerStatus: 'ACTIVE', isBeingCancelled: 1 },
+    'Being cancelled, warn',
+    'Being cancelled; Steam has yet to do so',
+  ],
+  [
     { ...OPEN, offerStatus: 'PENDING_CONFIRMATION', toConfirm: 'CONFIRM_BY_EMAIL' },
     'Confirm by e-mail, accent',
     'Waiting for you to open the link that Steam e-mailed you',
