@@ -88,13 +88,15 @@ test('items are listed on both markets, and get another price', async () => {
   }
   await press('.dock > footer .button');
   await expect.poll(pricesAtVenues).toEqual([4939, 6789]);
-  // Steam takes no new price in a listing's first minutes, and the engine looks again after some more.
+  // Steam takes no new price in a listing's first minutes. The engine sleeps by the clock on the wall,
+  // and tries again as soon as it has read the market.
+  await act(remote.folder, 'goForward', 600_000);
   await vi.waitFor(
     async () => {
-      await act(remote.folder, 'goForward', 300_000);
+      await invoke(page, { type: 'refresh.now', accountIds: ['finn'] });
       expect(await pricesAtVenues()).toEqual([5904, 6789]);
     },
-    { ...patiently, interval: 3000 },
+    { ...patiently, interval: 1000 },
   );
 });
 
