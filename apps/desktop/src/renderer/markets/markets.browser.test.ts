@@ -231,7 +231,7 @@ test('what the window could not hand over before it closed comes back, and so do
   });
   await pressKey(page, SEND_ALL);
   await expect.poll(() => taken.size).toBe(1);
-  await page.waitForFunction(() => caches.has('kestrova.unsent'));
+  await page.waitForFunction(() => caches.match('/kestrova.unsent'));
   await page.reload();
   // An engine that says nothing of them has them asked about again.
   await expect.poll(() => unheard).toBe(2);

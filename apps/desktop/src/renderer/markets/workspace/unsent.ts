@@ -45,13 +45,12 @@ function writeUnsent(): Promise<void> {
   writing = writing
     .then(async () => {
       const { listing, reprice } = leaving;
-      const last = await ofLastWindow();
       // Whoever sends an item again means the newer price.
-      const earlier = {
+      asked = ofLastWindow().then((last) => ({
         listing: without(last.listing, listing),
         reprice: without(last.reprice, reprice),
-      };
-      asked = Promise.resolve(earlier);
+      }));
+      const earlier = await asked;
       await write({
         listing: [...earlier.listing, ...listing],
         reprice: [...earlier.reprice, ...reprice],
@@ -68,12 +67,11 @@ function ofLastWindow(): Promise<Unsent> {
 }
 
 async function write(unsent: Unsent): Promise<void> {
-  if (Object.values(unsent).every(({ length }) => length === 0)) {
-    await caches.delete(KEPT);
-    return;
-  }
+  // It stays when it is empty: a browser that ends within seconds may forget one that was just made.
   const cache = await caches.open(KEPT);
-  await cache.put(`/${KEPT}`, new Response(JSON.stringify(unsent)));
+  const isEmpty = Object.values(unsent).every(({ length }) => length === 0);
+  if (isEmpty) await cache.delete(`/${KEPT}`);
+  else await cache.put(`/${KEPT}`, new Response(JSON.stringify(unsent)));
 }
 
 function without(rows: readonly WorkspaceRow[], others: readonly WorkspaceRow[]): WorkspaceRow[] {
@@ -118,18 +116,18 @@ export async function returnUnsent(): Promise<void> {
     return [id, await fateOf(id, () => workOf(accountIds))] as const;
   });
   const fates = new Map(await Promise.all(told));
+  // Some may have come back or been sent anew meanwhile.
+  const left = await ofLastWindow();
   for (const which of ['listing', 'reprice'] as const) {
     putBack(
       which,
-      unsent[which].flatMap((row) => {
+      left[which].flatMap((row) => {
         const detail = reasonOf(row, fates.get(row.commandId));
         return detail ? [{ ...row, state: 'refused' as const, detail }] : [];
       }),
     );
   }
-  asked = Promise.resolve(
-    among(unsent, ({ commandId }) => fates.get(commandId)?.kind === 'untold'),
-  );
+  asked = Promise.resolve(among(left, ({ commandId }) => fates.get(commandId)?.kind === 'untold'));
   await writeUnsent();
 }
 
