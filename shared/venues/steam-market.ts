@@ -95,6 +95,8 @@ export interface MarketWallet {
   marketMinimumCents?: number;
   /** The step in which its prices go up; left out when Steam did not say. */
   incrementCents?: number;
+  /** The most that anything may cost on the market in this wallet; left out when Steam did not say. */
+  tradeMaxCents?: number;
   observedAt: string;
 }
 

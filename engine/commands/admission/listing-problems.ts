@@ -8,15 +8,21 @@ import type { MemberInput } from './members.ts';
 
 export const NO_PRICE = 'Enter a price first';
 
-/** Steam would list at another price than the one that was asked for. */
-function roundedPriceProblem(
+/** Steam would list at another price than the one that was asked for, or at none. */
+function impossiblePriceProblem(
   { database, now }: CommandContext,
   accountId: string,
   askedCents: number,
 ): string | null {
   const wallet = latestWalletTerms(database, accountId);
   if (wallet === null) return null;
-  const { receiveCents } = quoteFromReceive('steam', askedCents, feeTermsFor(wallet, now()));
+  const terms = feeTermsFor(wallet, now());
+  const { receiveCents, buyerCents } = quoteFromReceive('steam', askedCents, terms);
+  if (wallet.tradeMaxCents !== null && buyerCents > wallet.tradeMaxCents) {
+    const inWallet = (cents: number) =>
+      `${(cents / 100).toFixed(2)} ${currencyCodeOf(wallet.currency)}`.trimEnd();
+    return `Steam sells nothing for more than ${inWallet(wallet.tradeMaxCents)}, and a buyer would pay ${inWallet(buyerCents)}`;
+  }
   if (receiveCents === askedCents) return null;
   return askedCents < (wallet.marketMinimumCents ?? 1)
     ? `Steam's lowest seller price in this wallet is ${receiveCents} cents, and ${askedCents} was asked for`
@@ -28,7 +34,7 @@ export function newListingProblem(
   { accountId, priceReceiveCents }: MemberInput,
 ): string | null {
   if (!priceReceiveCents) return NO_PRICE;
-  return roundedPriceProblem(context, accountId, priceReceiveCents);
+  return impossiblePriceProblem(context, accountId, priceReceiveCents);
 }
 
 export function delistChainProblem(
@@ -41,7 +47,7 @@ export function delistChainProblem(
   if (listing === undefined) return `Item ${localId} has no open listing`;
   if (kind === 'DELIST_TO_STORE') return null;
   if (!priceReceiveCents) return NO_PRICE;
-  const rounded = roundedPriceProblem(context, accountId, priceReceiveCents);
+  const rounded = impossiblePriceProblem(context, accountId, priceReceiveCents);
   if (rounded !== null) return rounded;
   return priceChangeIntervalRefusal({
     venue: 'steam',
@@ -79,5 +85,5 @@ export function priceEditProblem(
   if (listing.price_cents === asked) {
     return `The listing of item ${localId} is already at that price`;
   }
-  return roundedPriceProblem(context, accountId, asked);
+  return impossiblePriceProblem(context, accountId, asked);
 }

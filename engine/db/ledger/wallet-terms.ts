@@ -8,6 +8,7 @@ interface WalletTerms {
   currency: number;
   marketMinimumCents: number | null;
   incrementCents: number | null;
+  tradeMaxCents: number | null;
 }
 
 /** The currency that the wallet of a row's account last had. */
@@ -25,7 +26,7 @@ export function ofWalletMoneySql(order: Sql): Sql {
 
 const LATEST_WALLET = sql`
   SELECT currency, market_minimum_cents AS marketMinimumCents,
-    currency_increment_cents AS incrementCents
+    currency_increment_cents AS incrementCents, trade_max_cents AS tradeMaxCents
   FROM wallet_snapshot
   WHERE account_id = ? ORDER BY id DESC LIMIT 1
 `;
@@ -53,9 +54,9 @@ export function feeTermsFor(
 const INSERT_SNAPSHOT = sql`
   INSERT INTO wallet_snapshot (
     account_id, observation_id, observed_at, balance_cents, delayed_balance_cents, currency,
-    market_minimum_cents, currency_increment_cents
+    market_minimum_cents, currency_increment_cents, trade_max_cents
   )
-  VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
 `;
 
 export function insertWalletSnapshot(
@@ -75,5 +76,6 @@ export function insertWalletSnapshot(
       wallet.currency,
       statedCents(wallet.marketMinimumCents),
       statedCents(wallet.incrementCents),
+      statedCents(wallet.tradeMaxCents),
     );
 }

@@ -57,6 +57,12 @@ export function endUnseenRequest(
   endOrder(record, action.account_id, { orderId: request.order_id, ...ending }, now);
 }
 
+/** Ends the order of a request that Steam refused. */
+export function endRefusedRequest(record: RecordConnection, action: ActionRow, now: string): void {
+  const ending = { state: 'ENDED_NOT_APPLIED', confidence: 'proven', evidence: null } as const;
+  endUnseenRequest(record, action, { ...ending, reason: 'Steam refused it' }, now);
+}
+
 const SAME_NAME = sql`
   account_id = @account_id AND venue = 'steam' AND side = 'BUY' AND hash_name = @hash_name
     AND first_seen_obs IS NOT NULL

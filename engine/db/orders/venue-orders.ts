@@ -9,6 +9,7 @@ import {
 } from './buy-orders.ts';
 import {
   endBoughtUp,
+  endRefusedRequest,
   endUnseenRequest,
   lookalikesOf,
   mayHaveBought,
@@ -114,6 +115,7 @@ export class VenueOrders extends RecordStore {
   readonly wasBoughtUp = on(this.record, wasBoughtUp);
   readonly mayHaveBought = on(this.record, mayHaveBought);
   readonly endBoughtUp = on(this.record, endBoughtUp);
+  readonly endRefusedRequest = on(this.record, endRefusedRequest);
   readonly endUnseenRequest = on(this.record, endUnseenRequest);
 
   readonly open = on(this.record, openOrder);

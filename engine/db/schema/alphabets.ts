@@ -1,7 +1,7 @@
 import type { Sql } from '../sql.ts';
 
 /** The schema version that this build writes and understands. */
-export const currentSchemaVersion = 38;
+export const currentSchemaVersion = 39;
 
 export const stepKinds = [
   'DELIST',

@@ -48,7 +48,7 @@ function writeRecordOf29(): void {
     .replace(", 'CONFIRM', 'CSFLOAT_BUY_ORDER_CREATE', 'EDIT_PRICE'", '')
     .replace(/^ {2}(reprice_ready_at|price_stated_at|price_stated_cents) .*\n/gm, '')
     .replace(
-      /,\n {2}(retry_after|said|came_to_nothing|market_minimum_cents|currency_increment_cents) [^,\n]*/g,
+      /,\n {2}(retry_after|said|came_to_nothing|market_minimum_cents|currency_increment_cents|trade_max_cents) [^,\n]*/g,
       '',
     );
   raw.exec(form);
@@ -73,7 +73,7 @@ test('a new record has its whole form, and opening it again changes nothing', ()
   expect([form.columns.length, form.indexes.length]).toEqual([39, 65]);
   expect(versions(first)).toEqual([
     2, 3, 5, 6, 8, 10, 13, 14, 15, 16, 17, 18, 20, 21, 23, 24, 25, 27, 28, 29, 30, 31, 32, 34, 35,
-    36, 37, 38,
+    36, 37, 38, 39,
   ]);
   expect(first.pragma('journal_mode', { simple: true })).toBe('wal');
   first.close();
@@ -86,11 +86,11 @@ test('a new record has its whole form, and opening it again changes nothing', ()
 test('a newer record is refused and left as it was', () => {
   const raw = new SqliteDatabase(path);
   raw.exec('CREATE TABLE schema_migration (version INTEGER PRIMARY KEY, applied_at TEXT NOT NULL)');
-  raw.prepare('INSERT INTO schema_migration VALUES (39, ?)').run(noon);
+  raw.prepare('INSERT INTO schema_migration VALUES (40, ?)').run(noon);
   raw.close();
   const before = readFileSync(path);
   expect(() => openRecord(path, now)).toThrow(SchemaNewerThanAppError);
-  expect(() => openRecord(path, now)).toThrow(/record version 39; this app understands up to 38/);
+  expect(() => openRecord(path, now)).toThrow(/record version 40; this app understands up to 39/);
   expect(readFileSync(path).equals(before)).toBe(true);
   expect(readdirSync(folder)).toEqual(['trading.sqlite']);
 });
@@ -102,7 +102,7 @@ test('every step leaves a table of the present form as it is', () => {
   raw.close();
   const again = openRecord(path, now);
   expect(formOf(again)).toEqual(form);
-  expect(versions(again)).toHaveLength(28);
+  expect(versions(again)).toHaveLength(29);
   again.close();
   expect(readdirSync(join(folder, 'backups'))).toEqual([
     'trading-v0-2026-03-02T12-00-00-000Z.sqlite',
@@ -134,7 +134,7 @@ test('an older record is copied aside and upgraded to the form of a new one', ()
   const raw = openRecord(path, now);
   const fresh = openRecord(':memory:', now);
   expect(formOf(raw)).toEqual(formOf(fresh));
-  expect(versions(raw)).toEqual([29, 30, 31, 32, 34, 35, 36, 37, 38]);
+  expect(versions(raw)).toEqual([29, 30, 31, 32, 34, 35, 36, 37, 38, 39]);
   expect(raw.prepare('SELECT kind, authority FROM command').get()).toEqual({
     kind: 'RELIST',
     authority: 'HUMAN',

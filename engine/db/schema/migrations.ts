@@ -236,4 +236,9 @@ export const migrations: readonly Migration[] = [
       `);
     },
   },
+  {
+    version: 39,
+    name: 'the highest price a wallet read learned',
+    up: (raw) => addColumnIfMissing(raw, 'wallet_snapshot', 'trade_max_cents', 'INTEGER'),
+  },
 ];

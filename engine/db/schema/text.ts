@@ -221,7 +221,8 @@ CREATE TABLE IF NOT EXISTS wallet_snapshot (
   delayed_balance_cents INTEGER NOT NULL,
   currency INTEGER NOT NULL,
   market_minimum_cents INTEGER,
-  currency_increment_cents INTEGER
+  currency_increment_cents INTEGER,
+  trade_max_cents INTEGER
 );
 CREATE INDEX IF NOT EXISTS wallet_latest ON wallet_snapshot(account_id, id);
 

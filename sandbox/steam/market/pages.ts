@@ -210,6 +210,7 @@ export function walletInfo({ wallet }: MarketAccount): object {
     wallet_balance: String(wallet.balanceCents),
     wallet_delayed_balance: String(wallet.delayedBalanceCents),
     wallet_max_balance: String(wallet.maxBalanceCents),
+    wallet_trade_max_balance: String(wallet.maxBalanceCents),
     success: true,
   };
 }

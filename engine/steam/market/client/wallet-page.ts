@@ -8,7 +8,10 @@ import { isSuccess, type JsonAnswer } from './pages.ts';
 type PageWallet = Omit<MarketWallet, 'observedAt'>;
 
 /** What the prices of a wallet must keep to, as far as Steam said so. */
-export type PriceSteps = Pick<MarketWallet, 'marketMinimumCents' | 'incrementCents'>;
+export type PriceSteps = Pick<
+  MarketWallet,
+  'marketMinimumCents' | 'incrementCents' | 'tradeMaxCents'
+>;
 
 const WALLET_INFO = /g_rgWalletInfo\s*=\s*(\{.*?\});/s;
 /** The older page names who is signed in. */
@@ -94,8 +97,10 @@ export function readBillingSteps({ status, body }: JsonAnswer, currency: number)
 function priceStepsOf(info: Fields): PriceSteps {
   const marketMinimumCents = countIn(info.wallet_market_minimum);
   const incrementCents = countIn(info.wallet_currency_increment);
+  const tradeMaxCents = countIn(info.wallet_trade_max_balance);
   return {
     ...(marketMinimumCents && { marketMinimumCents }),
     ...(incrementCents && { incrementCents }),
+    ...(tradeMaxCents && { tradeMaxCents }),
   };
 }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { WireResponse } from '#engine/kernel/web.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
-import { accountId, MINUTE, SECOND } from '#sandbox/steam/market/desk.ts';
+import { accountId, MINUTE, openMarketDesk, SECOND } from '#sandbox/steam/market/desk.ts';
 import { openRig } from '#sandbox/testing.ts';
 import { json, type SimulatedWeb } from '#sandbox/web/simulated-web.ts';
 
@@ -108,4 +108,14 @@ test('who may not sell is told so in the words of Steam, after two tries for eac
       'Steam never showed the listing after 2 attempts. It had answered: "You may not use the Community Market."',
     ),
   );
+});
+
+test('a listing that Steam refuses for good is no longer told as sent', async () => {
+  const { web, submit, sellOrders } = await openMarketDesk();
+  web.arrange('market-sell', notListed('It would exceed the maximum wallet balance.'));
+  const { ended } = await submit('LIST', 500);
+  expect(await ended()).toMatchObject([
+    ['FAILED', expect.stringContaining('maximum wallet balance')],
+  ]);
+  expect(sellOrders()).toEqual(['ENDED_NOT_APPLIED proven']);
 });

@@ -149,6 +149,7 @@ export class Sells {
       return isUnseen ? { ...notNow, said, cameToNothing: CHANGED_UNSEEN, raw } : answer;
     };
     const record = (answer: MutationAnswer, at: string) => {
+      if (answer.kind === 'DEFINITIVELY_REJECTED') this.book.endRefusedRequest(action, at);
       if (answer.kind === 'AMBIGUOUS' && answer.untilConfirmed) {
         this.book.reachPhoneLimit(accountId, at);
       }

@@ -41,7 +41,7 @@ test('one that waits for the phone is to be declined there, and told as made if 
   await rig.send({ type: 'command.stop', commandId: correction });
   await rig.ask({ type: 'market.sync', accountId: 'anna' });
   const page = await rig.send({ type: 'listings.page', accountIds: ['anna'], pageSize: 5 });
-  expect(page).toMatchObject([{ state: 'TO_DECLINE' }]);
+  expect(page).toMatchObject({ rows: [{ state: 'TO_DECLINE' }] });
   market.confirm('anna');
   await rig.until(() => hops(slip).includes('LIST DONE'), 60 * MINUTE);
 });
