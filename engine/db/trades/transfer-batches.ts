@@ -227,8 +227,9 @@ function attemptResponse(record: RecordConnection, actionId: string): Fields {
   return parseJsonObject(latestAttempt(record, actionId)?.response_ref);
 }
 
+// By this index the units come in the order in which they lie in the file, which takes a third as long.
 const HELD_ASSETS = sql`
-  SELECT asset_id FROM item
+  SELECT asset_id FROM item INDEXED BY item_unit_kind
   WHERE account_id = ? AND location <> 'MISSING' AND asset_id IS NOT NULL
 `;
 
