@@ -205,6 +205,33 @@ test.each([
   expect(shown()?.state).toBe(state);
 });
 
+test.each<[string, Hop[], string, string | null]>([
+  ['waits for its approval', [['STORE_APPROVE', {}]], 'AWAITING_OBSERVATION', null],
+  ['nobody approved', [['STORE_APPROVE', { reason: 'Not approved' }]], 'BLOCKED', 'Not approved'],
+  [
+    'Steam refused at its end',
+    [
+      ['STORE_APPROVE', { state: 'DONE' }],
+      ['STORE_FINALIZE', { state: 'FAILED', reason: 'Busy' }],
+    ],
+    'BLOCKED',
+    'Busy',
+  ],
+  [
+    'is being cancelled after that',
+    [
+      ['STORE_FINALIZE', { state: 'FAILED', reason: 'Busy' }],
+      ['STORE_CANCEL', { state: 'SENT' }],
+    ],
+    'WITHDRAWING',
+    'Busy',
+  ],
+])('a purchase that %s', (_how, later, state, reason) => {
+  put(['STORE_INIT', { state: 'AWAITING_OBSERVATION' }], ...later);
+  record.raw.exec("UPDATE work_step SET id = command_id || ':' || kind");
+  expect(shown()).toMatchObject({ state, reason });
+});
+
 test('a listing waits for the phone as long as it stands there', () => {
   const [, list] = put(
     ['RETRIEVE', { state: 'DONE' }],

@@ -144,12 +144,27 @@ const IS_BEING_CANCELLED = sql`
   )
 `;
 
-/** Why the checkout of a purchase that `s` began waits for its buyer again; null while it does not. */
-const CHECKOUT_WAITS_BY = sql`(
-  SELECT approval.reason FROM work_step AS approval
-  WHERE s.kind = 'STORE_INIT' AND approval.id = s.command_id || ':STORE_APPROVE'
-    AND approval.state = 'QUEUED'
+/** Why a purchase that `s` began does not go on without its buyer; null while it does. */
+const PURCHASE_WAITS_BY = sql`(
+  SELECT COALESCE(later.reason, '') FROM work_step AS later
+  WHERE s.kind = 'STORE_INIT' AND later.id IN (
+      s.command_id || ':STORE_APPROVE',
+      s.command_id || ':STORE_FINALIZE',
+      s.command_id || ':STORE_CANCEL'
+    )
+    AND (later.state = 'FAILED' OR (later.state = 'QUEUED' AND later.reason IS NOT NULL))
+  ORDER BY later.ordinal DESC LIMIT 1
 )`;
+
+const PURCHASE_STATE = sql`
+  CASE
+    WHEN EXISTS (
+      SELECT 1 FROM work_step AS cancel
+      WHERE cancel.id = s.command_id || ':STORE_CANCEL' AND ${isOpen(sql`cancel`)}
+    ) THEN 'WITHDRAWING'
+    WHEN ${PURCHASE_WAITS_BY} IS NOT NULL THEN 'BLOCKED'
+  END
+`;
 
 /** What a change waits for that was sent and is not proven yet; null when only for a look. */
 const WAITS_FOR = sql`
@@ -163,7 +178,7 @@ const WAITS_FOR = sql`
     WHEN 'CSFLOAT_SEND' THEN
       ${offerSays(sql`'AWAITING_BUYER'`, sql`'AWAITING_VERIFICATION'`, sql`'AWAITING_BUYER'`)}
     WHEN 'LIST' THEN ${LISTING_ON_PHONE}
-    WHEN 'STORE_INIT' THEN IIF(${CHECKOUT_WAITS_BY} IS NULL, NULL, 'BLOCKED')
+    WHEN 'STORE_INIT' THEN ${PURCHASE_STATE}
     WHEN 'EDIT_PRICE' THEN CASE own.resolution
       WHEN 'AWAITING_CONFIRMATION' THEN 'AWAITING_CONFIRMATION'
       WHEN 'DISCARD_SENT' THEN 'WITHDRAWING'
@@ -174,7 +189,7 @@ const WAITS_FOR = sql`
 /**
  * The word a window shows for a hop `s` of a command `c`, with its action `own`. What waits goes on by
  * itself, whatever it waits for. Only a delivery that something holds wants its seller to act, and a
- * checkout that nobody approved its buyer.
+ * purchase that has come to a stop its buyer.
  */
 const hopStateSql = sql`
   CASE ${EFFECTIVE}
@@ -237,6 +252,6 @@ export const workReasonSql = sql`
     WHEN m.state = 'REJECTED'
     THEN COALESCE(m.input_json ->> '$.refusal', IIF(c.state = 'REJECTED', c.reject_reason, NULL))
     WHEN s.state = 'FAILED' OR ${isWithdrawalLostSql} THEN COALESCE(s.reason, own.error)
-    WHEN ${isOpen(sql`s`)} THEN COALESCE(s.reason, ${CHECKOUT_WAITS_BY}, ${LISTING_WAITS_BY})
+    WHEN ${isOpen(sql`s`)} THEN COALESCE(s.reason, ${PURCHASE_WAITS_BY}, ${LISTING_WAITS_BY})
   END
 `;
