@@ -328,7 +328,7 @@ test.each<[string, (desk: Accepted) => unknown]>([
 });
 
 test('a trade hold that a delivery has met is told before the next sale is accepted or listed', async () => {
-  const { rig, csfloat, trades, press, list, submit, look, restart } = await accepted();
+  const { rig, csfloat, trades, sale: held, press, list, submit, look, restart } = await accepted();
   const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '102', 500).id);
   await look();
   trades.trader('anna').holdSeconds = 1_296_000;
@@ -343,7 +343,7 @@ test('a trade hold that a delivery has met is told before the next sale is accep
 
   // The authenticator is a week old now.
   trades.trader('anna').holdSeconds = 0;
-  await press();
+  csfloat.endSale('anna', held.id, 'failed');
   await rig.ask({ type: 'csfloat.deliveryRefresh', accountId, operationId });
   await list(['103']);
   await rig.clock.forward(MINUTE_MS);

@@ -13,6 +13,7 @@ import { endStopped } from '../changes.ts';
 import { admittedNow, type CsfloatContext, nowMsOf } from '../context.ts';
 import { isCurrent, readNow, readStale } from '../evidence.ts';
 import { isSeenTradable } from '../item-checks.ts';
+import { askAboutOwnHold } from '../own-hold.ts';
 import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
 import type { CsfloatTradesReader } from '../reads/trades.ts';
 import {
@@ -67,6 +68,7 @@ export class CsfloatDeliveryService {
 
   async readEvidence(accountId: string): Promise<void> {
     await readStale(this.context, accountId, deliveryEvidenceSurfaces, 'person');
+    await askAboutOwnHold(this.context, accountId);
     await this.context.settle.settled(accountId);
   }
 

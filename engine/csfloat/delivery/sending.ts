@@ -230,7 +230,7 @@ async function sendOffer(
     throw new Error('Sign in to the seller Steam account');
   }
   const holds = await steam.getHoldDurations(accountId, buyerSteamId, token);
-  context.ledger.noteOwnHold(accountId, holds.mySeconds, context.now());
+  context.ledger.noteOwnHold(accountId, holds.mySeconds, context.now(), terms.tradeId);
   if (holds.mySeconds !== 0 || holds.theirSeconds !== 0) {
     throw new Error('A Steam trade hold prevents delivery');
   }

@@ -7,8 +7,9 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
 import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
 import { awaitingProof, endUnsendable, sendQueued } from '../changes.ts';
-import type { CsfloatContext } from '../context.ts';
+import { type CsfloatContext, nowMsOf } from '../context.ts';
 import { listingRef, readAll, readStale } from '../evidence.ts';
+import { askAboutOwnHold } from '../own-hold.ts';
 import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
 import { type ListCommand, queue, queueEdit, staleOfEdit } from './admission.ts';
 import { FromStorage, type StorageMoves } from './from-storage.ts';
@@ -27,14 +28,19 @@ const ELIGIBILITY_SURFACES: Surface[] = [
 ];
 
 const ASKS_AGAIN_AFTER_MS = 20 * 60_000;
+/** A stall may be hidden for weeks, and nothing become of its listings. */
+const ASKS_AT_LEAST_EVERY_MS = 60 * 60_000;
 /** Somebody may empty a whole stall in the browser. */
 const MOST_ASKED_AT_ONCE = 20;
+const MOST_ASKED_BY_PRESS = 250;
 
 /** The trader's listings on CSFloat: made, repriced and cancelled, each to a proven end. */
 export class CsfloatSellingService implements ProofOwner {
   private readonly passes: Passes;
   private readonly fromStorage: FromStorage;
   private readonly waits: VenueWaits;
+  /** By account how many listings the stall does not show, and since when it has been so many. */
+  private readonly unshown = new Map<string, { count: number; sinceMs: number }>();
 
   constructor(
     private readonly context: CsfloatContext,
@@ -52,8 +58,10 @@ export class CsfloatSellingService implements ProofOwner {
     const priority = command.authority === 'STRATEGY' ? 'work' : 'person';
     if (context.database.command(command.commandId) === undefined) {
       const read = async (accountId: string) => {
-        if (priority === 'person')
+        if (priority === 'person') {
           await context.reads.ensureFresh(accountId, ['csfloat-inventory'], priority);
+          await askAboutOwnHold(context, accountId);
+        }
         await readStale(context, accountId, csfloatListingLooks, priority);
       };
       await Promise.all([...accountIds].map(read));
@@ -90,8 +98,8 @@ export class CsfloatSellingService implements ProofOwner {
     const { context } = this;
     for (const surface of STALL_SURFACES)
       await readAll(context, accountId, [accountRef(surface)], 'person');
-    const unexplained = context.ledger.unexplainedListings(accountId).map(listingRef);
-    await readAll(context, accountId, unexplained, 'person');
+    const unexplained = context.ledger.unexplainedListings(accountId).slice(0, MOST_ASKED_BY_PRESS);
+    await readAll(context, accountId, unexplained.map(listingRef), 'person');
     if (eligibility)
       await readAll(context, accountId, ELIGIBILITY_SURFACES.map(accountRef), 'person');
     context.settle.settleNow(accountId);
@@ -121,12 +129,14 @@ export class CsfloatSellingService implements ProofOwner {
           since: leftAt,
         }))
       : [];
-    const ofListings = ledger
-      .unexplainedListings(accountId)
+    const unexplained = ledger.unexplainedListings(accountId);
+    const sinceMs = this.unshownSinceMs(accountId, unexplained.length);
+    const ofListings = unexplained
+      .slice(0, MOST_ASKED_BY_PRESS)
       .map(listingRef)
       .map((ref) => {
         const last = latestOfRef(database, accountId, ref)?.started_at;
-        return { ref, startedAfter: last ? later(last, ASKS_AGAIN_AFTER_MS) : at, since: at };
+        return { ref, startedAfter: last ? askedAgainAt(last, sinceMs) : at, since: at };
       })
       .filter(({ startedAfter }) => startedAfter <= at)
       .slice(0, MOST_ASKED_AT_ONCE);
@@ -135,6 +145,14 @@ export class CsfloatSellingService implements ProofOwner {
     const { surface, startedAfter } = look;
     const ofOrders = { ref: accountRef(surface), startedAfter, since: startedAfter };
     return [...ofItems, ...ofListings, ofOrders];
+  }
+
+  private unshownSinceMs(accountId: string, count: number): number {
+    const before = this.unshown.get(accountId);
+    if (before?.count === count) return before.sinceMs;
+    const sinceMs = nowMsOf(this.context);
+    this.unshown.set(accountId, { count, sinceMs });
+    return sinceMs;
   }
 
   needs(action: ActionRow): ProofNeeds {
@@ -168,4 +186,13 @@ export class CsfloatSellingService implements ProofOwner {
     if (passes.stopped) return NEVER;
     return Math.min(retrievalsAtMs, arrivalsAtMs, queueAtMs, waits.visibilityTurn(accountId));
   }
+}
+
+/** The longer nothing has become of any listing that the stall does not show, the rarer each is asked for. */
+function askedAgainAt(lastAt: string, unchangedSinceMs: number): string {
+  const unchangedMs = Date.parse(lastAt) - unchangedSinceMs;
+  return later(
+    lastAt,
+    Math.min(ASKS_AT_LEAST_EVERY_MS, Math.max(ASKS_AGAIN_AFTER_MS, unchangedMs)),
+  );
 }

@@ -26,7 +26,7 @@ import {
   unexplainedListings,
   unsettledContracts,
 } from './listings.ts';
-import { noteOwnHold, ownHoldRefusal } from './own-hold.ts';
+import { holdPartner, noteOwnHold, ownHoldRefusal, saleThatMetHold } from './own-hold.ts';
 import {
   hasListings,
   observeHiddenStall,
@@ -85,6 +85,8 @@ export class CsfloatLedger extends RecordStore {
   readonly saleToSameBuyer = on(this.record, saleToSameBuyer);
   readonly noteOwnHold = on(this.record, noteOwnHold);
   readonly ownHoldRefusal = on(this.record, ownHoldRefusal);
+  readonly holdPartner = on(this.record, holdPartner);
+  readonly saleThatMetHold = on(this.record, saleThatMetHold);
   readonly observeConflicts = on(this.record, observeConflicts);
 }
 

@@ -165,7 +165,6 @@ const UNEXPLAINED = sql`
       WHERE sale.account_id = o.account_id AND sale.listing_id = o.venue_order_id
     ))
   ORDER BY told.observation_id, o.order_id
-  LIMIT 250
 `;
 
 /**

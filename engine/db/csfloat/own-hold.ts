@@ -34,10 +34,37 @@ export function noteOwnHold(
   accountId: string,
   seconds: number,
   now: string,
+  tradeId?: string,
 ): void {
   // A look speaks for a day, so one that still shows the hold is noted too.
   if (seconds === 0 && ownHoldSeconds(record, accountId, now) === 0) return;
-  addEvent(record, accountId, 'steam-trade-hold', { seconds }, now);
+  addEvent(record, accountId, 'steam-trade-hold', { seconds, tradeId }, now);
+}
+
+const OTHER_ACCOUNT = sql`
+  SELECT steam_id64 AS steamId64, trade_token AS token FROM account
+  WHERE id <> ? AND trade_token IS NOT NULL ORDER BY id LIMIT 1
+`;
+
+/** Another own account by whose link Steam can be asked for the hold. */
+export function holdPartner(
+  record: RecordConnection,
+  accountId: string,
+): { steamId64: string; token: string } | undefined {
+  return record
+    .statement<[string], { steamId64: string; token: string }>(OTHER_ACCOUNT)
+    .get(accountId);
+}
+
+const MET_BY = sql`
+  SELECT payload_json ->> '$.tradeId' AS tradeId FROM event INDEXED BY event_kind
+  WHERE account_id = ? AND kind = 'steam-trade-hold' AND tradeId IS NOT NULL
+  ORDER BY at DESC LIMIT 1
+`;
+
+/** The CSFloat sale whose delivery last met the hold. */
+export function saleThatMetHold(record: RecordConnection, accountId: string): string | undefined {
+  return record.statement<[string], string>(MET_BY).pluck().get(accountId);
 }
 
 /** Why nothing should be sold on CSFloat: its buyers do not wait until Steam lets an item go. */
