@@ -63,7 +63,7 @@ const RELEASE_REQUEST_MONEY = sql`
 `;
 
 /** Frees the money of a request that no order has taken over. */
-export function releaseRequestMoney(
+function releaseRequestMoney(
   record: RecordConnection,
   accountId: string,
   actionId: string | null,

@@ -17,13 +17,7 @@ import {
   reserveForRequest,
   wasBoughtUp,
 } from './buy-requests.ts';
-import {
-  closeOrder,
-  endNotApplied,
-  endOrder,
-  noteReversal,
-  releaseRequestMoney,
-} from './endings.ts';
+import { closeOrder, endNotApplied, endOrder, noteReversal } from './endings.ts';
 import {
   observeSteamListings,
   priceChangeSentSince,
@@ -110,7 +104,6 @@ export class VenueOrders extends RecordStore {
   readonly requireRoomForBuyOrder = on(this.record, requireRoomForBuyOrder);
   readonly reserveForRequest = on(this.record, reserveForRequest);
   readonly rebindReservation = on(this.record, rebindReservation);
-  readonly releaseRequestMoney = on(this.record, releaseRequestMoney);
   readonly lookalikesOf = on(this.record, lookalikesOf);
   readonly wasBoughtUp = on(this.record, wasBoughtUp);
   readonly mayHaveBought = on(this.record, mayHaveBought);

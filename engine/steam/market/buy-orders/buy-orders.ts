@@ -313,9 +313,7 @@ export class BuyOrderService {
   private answered(action: ActionRow, answer: MutationAnswer, at: string): void {
     const { confirmations, work } = this;
     const { kind } = answer;
-    if (kind === 'DEFINITIVELY_REJECTED') {
-      this.orders.releaseRequestMoney(action.account_id, action.id);
-    }
+    if (kind === 'DEFINITIVELY_REJECTED') this.orders.endRefusedRequest(action, at);
     const waits =
       (kind === 'SUBMITTED' || isPutOff(answer)) &&
       confirmations.requestedConfirmation(action.id) !== null &&
