@@ -61,7 +61,8 @@ export function act<Name extends Exclude<keyof Calls, 'request'>>(
   name: Name,
   ...args: Parameters<Calls[Name]>
 ): Promise<Awaited<ReturnType<Calls[Name]>>> {
-  return call(userData, name, args);
+  // The window may be there long before the engine.
+  return untilOpen(userData).then(() => call(userData, name, args));
 }
 
 /** The shell's way to the same web that the engine sees. */
