@@ -632,6 +632,15 @@ test.each([
   expect(await ended(id, 25 * MINUTE_MS)).toContain(end);
 });
 
+test('nobody is asked to send an item to a buyer who asks to cancel', async () => {
+  const { rig, csfloat, sale, view } = await accepted();
+  await rig.clock.forward(10 * MINUTE_MS);
+  expect(view()?.error).toMatch(/^The sale is accepted. Send its item/);
+  csfloat.buyerAsksToCancel('anna', sale.id);
+  await rig.clock.forward(25 * MINUTE_MS);
+  expect(view()?.error).toBe('The buyer has asked CSFloat to cancel this sale');
+});
+
 test('a buyer who asks to cancel before any offer was made keeps the desk from looking without end', async () => {
   const { rig, csfloat, web, sale, press, view } = await accepted();
   web.arrange('trade-send', 'lost');

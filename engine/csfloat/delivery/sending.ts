@@ -69,11 +69,16 @@ export function awaitSeller(delivery: Delivery, read: ObservationRow): void {
 export function followEndedOffer(delivery: Delivery): void {
   const { context, accountId } = delivery;
   const send = delivery.openHop(SEND);
-  const offer = followedOffer(delivery);
-  if (!send || !offer) return;
+  if (!send) return;
   const tell = (reason: string | null) => {
     if (send.reason !== reason) context.steps.update(send.id, { reason }, context.now());
   };
+  const offer = followedOffer(delivery);
+  if (!offer) {
+    // Nobody should send him the item any more.
+    if (send.state === 'QUEUED' && isCancelAsked(delivery)) tell(cancelAskedText);
+    return;
+  }
   if (!isDead(offer)) {
     if (isPartlyUnpaid(delivery)) tell(partlyUnpaidText);
     else if (send.reason === partlyUnpaidText) tell(null);
