@@ -218,7 +218,7 @@ test('removing an account tells of the offers that Steam still holds', async () 
   });
   const page = await openSettings(shell, 'ada');
   await press(page, 'Remove account…');
-  await reads(page, 'A trade offer from this account waits for you to confirm.', '[role=dialog]');
+  await reads(page, 'to keep its items, cancel it there.', '[role=dialog]');
 });
 
 test('a reset that is refused cannot be confirmed, and one that fails reconnects everyone', async () => {

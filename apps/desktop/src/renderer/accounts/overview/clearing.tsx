@@ -92,8 +92,7 @@ function StandingOffers({ accountId }: { accountId: string }) {
       : [`${count} trade offers from this account wait`, 'They still stand', 'their', 'them'];
   return (
     <Caption tone="warn" icon="alert-triangle">
-      {offers} for you to confirm. {stand} at Steam afterwards: to keep {their} items, cancel {them}
-      there.
+      {`${offers} for you to confirm. ${stand} at Steam afterwards: to keep ${their} items, cancel ${them} there.`}
     </Caption>
   );
 }
