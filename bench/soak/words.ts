@@ -104,7 +104,7 @@ class WordsJudge {
     const before = this.sentSince;
     this.sentSince = new Map();
     for (const row of rows) {
-      if (row.memberState !== 'AWAITING_OBSERVATION') continue;
+      if (row.memberState !== 'AWAITING_OBSERVATION' || row.reason !== null) continue;
       const name = `${row.actionKind} of ${memberKey(row)}`;
       const sinceMs = before.get(name) ?? nowMs;
       if (nowMs - sinceMs > LONGEST_SENT_MS) this.fault(`${name} has read as sent for a day`);

@@ -206,7 +206,21 @@ test.each([
 });
 
 test.each<[string, Hop[], string, string | null]>([
-  ['waits for its approval', [['STORE_APPROVE', {}]], 'AWAITING_OBSERVATION', null],
+  [
+    'waits for its approval, maybe since before a restart',
+    [['STORE_APPROVE', { state: 'AWAITING_OBSERVATION' }]],
+    'BLOCKED',
+    'Approve the checkout in the Store, or cancel the purchase',
+  ],
+  [
+    'Steam never answered at its end',
+    [
+      ['STORE_APPROVE', { state: 'DONE' }],
+      ['STORE_FINALIZE', { state: 'AWAITING_OBSERVATION', reason: 'No answer' }],
+    ],
+    'AWAITING_OBSERVATION',
+    'No answer',
+  ],
   ['nobody approved', [['STORE_APPROVE', { reason: 'Not approved' }]], 'BLOCKED', 'Not approved'],
   [
     'Steam refused at its end',

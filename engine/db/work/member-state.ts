@@ -144,25 +144,38 @@ const IS_BEING_CANCELLED = sql`
   )
 `;
 
-/** Why a purchase that `s` began does not go on without its buyer; null while it does. */
-const PURCHASE_WAITS_BY = sql`(
-  SELECT COALESCE(later.reason, '') FROM work_step AS later
+const TO_APPROVE = 'Approve the checkout in the Store, or cancel the purchase';
+
+/** The steps that follow after `s` has begun a purchase. */
+const LATER_IN_PURCHASE = sql`
+  FROM work_step AS later
   WHERE s.kind = 'STORE_INIT' AND later.id IN (
-      s.command_id || ':STORE_APPROVE',
-      s.command_id || ':STORE_FINALIZE',
-      s.command_id || ':STORE_CANCEL'
-    )
-    AND (later.state = 'FAILED' OR (later.state = 'QUEUED' AND later.reason IS NOT NULL))
+    s.command_id || ':STORE_APPROVE',
+    s.command_id || ':STORE_FINALIZE',
+    s.command_id || ':STORE_CANCEL'
+  )
+`;
+
+const IS_UNAPPROVED = sql`(later.kind = 'STORE_APPROVE' AND later.state = 'AWAITING_OBSERVATION')`;
+
+/** What a purchase that `s` began waits for, as far as a later step tells. */
+const PURCHASE_WAITS_BY = sql`(
+  SELECT COALESCE(later.reason, ${sqlList([TO_APPROVE])}) ${LATER_IN_PURCHASE}
+    AND later.state <> 'STOPPED' AND (later.reason IS NOT NULL OR ${IS_UNAPPROVED})
   ORDER BY later.ordinal DESC LIMIT 1
 )`;
 
 const PURCHASE_STATE = sql`
   CASE
     WHEN EXISTS (
-      SELECT 1 FROM work_step AS cancel
-      WHERE cancel.id = s.command_id || ':STORE_CANCEL' AND ${isOpen(sql`cancel`)}
+      SELECT 1 ${LATER_IN_PURCHASE} AND later.kind = 'STORE_CANCEL' AND ${isOpen(sql`later`)}
     ) THEN 'WITHDRAWING'
-    WHEN ${PURCHASE_WAITS_BY} IS NOT NULL THEN 'BLOCKED'
+    WHEN EXISTS (
+      SELECT 1 ${LATER_IN_PURCHASE} AND (
+        later.state = 'FAILED' OR ${IS_UNAPPROVED}
+        OR (later.state = 'QUEUED' AND later.reason IS NOT NULL)
+      )
+    ) THEN 'BLOCKED'
   END
 `;
 
