@@ -2,11 +2,9 @@ import type { AskEngine } from '#shared/answers/table.ts';
 import type { CommandOf, RuntimeCommand } from '#shared/commands/types.ts';
 import { errorText } from '#shared/errors.ts';
 import { otherWalletProblem } from '#shared/money/currencies.ts';
-import { withinBounds } from './host-filters.ts';
+import { LARGEST_PAGE, withinBounds } from './host-filters.ts';
 
 type Submit = CommandOf<'command.submit'>;
-
-const LARGEST_PAGE = 250;
 
 /**
  * The command in the words that every engine host knows. One that checks what it is sent refuses a
@@ -82,8 +80,9 @@ async function isTaken({ commandId }: Submit, ask: AskEngine): Promise<boolean> 
     await ask({ type: 'command.read', commandId });
     return true;
   } catch (error) {
-    if (errorText(error).startsWith('Unknown command')) return false;
-    throw error;
+    if (errorText(error).startsWith('Cannot reach the engine host')) throw error;
+    // A host says in words of its own that it does not know a command.
+    return false;
   }
 }
 

@@ -1,24 +1,28 @@
 import { expect, test } from 'vitest';
 import type { AskEngine } from '#shared/answers/table.ts';
-import type { CommandOf, InventoryFilter, RuntimeCommand } from '#shared/commands/types.ts';
+import type {
+  CommandOf,
+  InventoryFilter,
+  ListingFilter,
+  RuntimeCommand,
+} from '#shared/commands/types.ts';
 import { withinBounds } from './host-filters.ts';
 
 type Copy = { matchKey: string; paintWear: number | null };
 type Named = Pick<InventoryFilter, 'matchKeys' | 'wearBands'>;
 type Search = CommandOf<'inventory.page' | 'listings.page'>;
 
-/** A host that holds these copies and has them for sale, and gives two rows at a time. */
+/** A host that holds these copies and has them for sale, and gives two listings at a time. */
 function hostOf(copies: readonly Copy[]): AskEngine {
-  const groups = [...new Set(copies.map(({ matchKey }) => matchKey))].map((matchKey) => {
-    const alike = copies.filter((copy) => copy.matchKey === matchKey);
-    const floats = alike.flatMap(({ paintWear }) => paintWear ?? []).sort();
-    return { matchKey, minWear: floats[0] ?? null, maxWear: floats.at(-1) ?? null };
-  });
+  const floats = copies.map(({ paintWear }) => (paintWear === null ? [] : [paintWear]));
   return (async ({ type, cursor }: RuntimeCommand & { cursor?: string }) => {
-    const rows = type === 'listings.page' ? copies : groups;
+    if (type !== 'listings.page') {
+      const rows = copies.map(({ matchKey }, at) => ({ matchKey, floats: floats[at] }));
+      return { kind: 'positions', rows };
+    }
     const end = Number(cursor ?? 0) + 2;
-    const nextCursor = end < rows.length ? `${end}` : null;
-    return { kind: 'page', rows: rows.slice(end - 2, end), nextCursor };
+    const nextCursor = end < copies.length ? `${end}` : null;
+    return { kind: 'page', rows: copies.slice(end - 2, end), nextCursor };
   }) as AskEngine;
 }
 
@@ -70,14 +74,26 @@ test.each<[string, Search['type'], Named, readonly Copy[]]>([
     const search = { type, accountIds: ['finn'], filter } as Search;
     const told = (await withinBounds(search, hostOf(copies))).filter ?? {};
     expect(found(told, copies)).toEqual(found(filter, copies));
+    // What comes in the same moment is not selected against the search either.
+    const coming = copiesOf(() => [0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.9]);
+    expect(found(filter, coming)).toEqual(expect.arrayContaining(found(told, coming)));
     expect(told.wearBands?.length ?? 0).toBeLessThanOrEqual(64);
     expect(told.wearBands?.every(({ matchKeys }) => matchKeys.length > 0)).not.toBe(false);
     expect(told.matchKeys?.length ?? 0).toBeLessThanOrEqual(20_000);
   },
 );
 
+test('a summary counts the listings of every venue, whichever is asked for', async () => {
+  const ask = ((command: Search) =>
+    hostOf('venue' in (command.filter ?? {}) ? [] : someCopies)(command)) as AskEngine;
+  const filter: ListingFilter = { venue: 'STEAM', wearBands };
+  const told = await withinBounds({ type: 'listings.summary', accountIds: ['finn'], filter }, ask);
+  expect(told.filter?.venue).toBe('STEAM');
+  expect(found(told.filter ?? {}, someCopies)).toEqual(found(filter, someCopies));
+});
+
 test('a search that cannot be told within bounds says what helps', async () => {
   const search = { type: 'inventory.page', accountIds: ['finn'], filter: { wearBands } } as Search;
-  const copies = copiesOf(() => [0.1, 0.4]);
+  const copies = copiesOf((at) => [0.2 + at / 1000, 0.5 + at / 1000]);
   await expect(withinBounds(search, hostOf(copies))).rejects.toThrow('Narrow it with a name');
 });

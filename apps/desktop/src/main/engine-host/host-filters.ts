@@ -1,6 +1,5 @@
 import type { AskEngine } from '#shared/answers/table.ts';
 import type { CommandOf, InventoryFilter, ListingFilter } from '#shared/commands/types.ts';
-import { readGroups } from '../holdings/groups.ts';
 
 type ListingSearch = CommandOf<'listings.page' | 'listings.summary'>;
 type HoldingSearch = CommandOf<
@@ -11,14 +10,10 @@ type Band = NonNullable<InventoryFilter['wearBands']>[number];
 // A host refuses more than these. The game has more kinds, and more float ranges.
 const MOST_KINDS = 20_000;
 const MOST_BANDS = 64;
+export const LARGEST_PAGE = 250;
 
-const LARGEST_PAGE = 250;
-
-/** Of all copies of a kind. Where none has a float, the lowest is above the highest. */
-interface FloatRange {
-  lowest: number;
-  highest: number;
-}
+/** The floats of all copies of each kind that there is. */
+type Floats = Map<string, number[]>;
 
 /** The same search. Where it names too much of the game, it names of that only what there is. */
 export async function withinBounds<Command extends HoldingSearch | ListingSearch>(
@@ -29,47 +24,55 @@ export async function withinBounds<Command extends HoldingSearch | ListingSearch
   const { matchKeys, wearBands, ...others } = named;
   const isWithin = (matchKeys?.length ?? 0) <= MOST_KINDS && (wearBands?.length ?? 0) <= MOST_BANDS;
   if (isWithin) return command;
-  const kinds = new Map<string, FloatRange>();
   const isListing = command.type === 'listings.page' || command.type === 'listings.summary';
   const read = isListing ? readListings : readHoldings;
   // What has no float lies in no band.
   const asked = wearBands ? { minWear: 0, ...others } : others;
-  for (const { matchKey, minWear, maxWear } of await read(command.accountIds, asked, ask)) {
-    const { lowest, highest } = kinds.get(matchKey) ?? { lowest: 1, highest: 0 };
-    kinds.set(matchKey, {
-      lowest: Math.min(lowest, minWear ?? 1),
-      highest: Math.max(highest, maxWear ?? 0),
-    });
-  }
+  const floats = await read(command.accountIds, asked, ask);
   const filter = {
     ...others,
-    ...(matchKeys && { matchKeys: matchKeys.filter((key) => kinds.has(key)) }),
-    ...(wearBands && { wearBands: fewerBands(wearBands, kinds) }),
+    ...(matchKeys && { matchKeys: matchKeys.filter((key) => floats.has(key)) }),
+    ...(wearBands && { wearBands: fewerBands(wearBands, floats) }),
   };
   return { ...command, filter };
 }
 
-async function readHoldings(accountIds: string[], filter: InventoryFilter, ask: AskEngine) {
-  const groups = await readGroups(
-    (command) => ask({ ...command, pageSize: LARGEST_PAGE }),
-    accountIds,
-    filter,
-  );
-  if (groups.kind === 'page') return groups.rows;
-  throw new Error(
-    groups.kind === 'stale-page'
-      ? 'The inventory kept changing while it was being searched. Try again in a moment.'
-      : 'This search is too wide for the engine host. Narrow it with a name, a weapon or a collection.',
-  );
+function add(floats: Floats, matchKey: string, more: readonly number[]): void {
+  const known = floats.get(matchKey);
+  if (known) for (const float of more) known.push(float);
+  else floats.set(matchKey, [...more]);
 }
 
-async function readListings(accountIds: string[], filter: ListingFilter, ask: AskEngine) {
-  const kinds = [];
+async function readHoldings(
+  accountIds: string[],
+  filter: InventoryFilter,
+  ask: AskEngine,
+): Promise<Floats> {
+  const floats: Floats = new Map();
+  for (const accountId of new Set(accountIds)) {
+    const held = await ask({ type: 'inventory.positions', accountIds: [accountId], filter });
+    if (held.kind === 'needs-filter') {
+      throw new Error(
+        'This search is too wide for the engine host. Narrow it with a name, a weapon or a collection.',
+      );
+    }
+    for (const row of held.rows) add(floats, row.matchKey, row.floats);
+  }
+  return floats;
+}
+
+async function readListings(
+  accountIds: string[],
+  { venue, state, ...filter }: ListingFilter,
+  ask: AskEngine,
+): Promise<Floats> {
+  const floats: Floats = new Map();
   let cursor: string | null | undefined;
   while (cursor !== null) {
     const command: CommandOf<'listings.page'> = {
       type: 'listings.page',
       accountIds,
+      // A summary counts those of every venue and state.
       filter,
       pageSize: LARGEST_PAGE,
       ...(cursor && { cursor }),
@@ -81,40 +84,55 @@ async function readListings(accountIds: string[], filter: ListingFilter, ask: As
       );
     }
     for (const { matchKey, paintWear } of page.rows) {
-      kinds.push({ matchKey, minWear: paintWear, maxWear: paintWear });
+      add(floats, matchKey, paintWear === null ? [] : [paintWear]);
     }
     cursor = page.nextCursor;
   }
-  return kinds;
+  return floats;
+}
+
+/** A float range, and how far the copies that it is told for reach in it. */
+interface Room {
+  minWear: number;
+  maxWear: number;
+  lowest: number;
+  highest: number;
 }
 
 /**
- * Bands that select the same copies. Kinds of which all copies lie within their bands can share one. It
- * would also select a copy that comes in the same moment, so each band stays while there is room.
+ * Bands that select the same copies. Kinds share one that lies within the band of each and holds their
+ * copies, so that nothing is selected against the search, not even what comes in the same moment.
  */
-function fewerBands(bands: readonly Band[], kinds: ReadonlyMap<string, FloatRange>): Band[] {
-  const met = onlyWhere(bands, (band, key) => {
-    const { lowest, highest } = kinds.get(key) ?? { lowest: 1, highest: 0 };
-    return lowest <= highest && lowest <= band.maxWear && highest >= band.minWear;
-  });
-  if (met.length <= MOST_BANDS) return met;
-  const isWhole = (band: Band, key: string) => {
-    const { lowest = 0, highest = 1 } = kinds.get(key) ?? {};
-    return lowest >= band.minWear && highest <= band.maxWear;
-  };
-  const whole = onlyWhere(met, isWhole).flatMap(({ matchKeys }) => matchKeys);
-  const split = onlyWhere(met, (band, key) => !isWhole(band, key));
-  if (split.length >= MOST_BANDS) {
+function fewerBands(bands: readonly Band[], floats: Floats): Band[] {
+  const told: { matchKeys: string[]; room: Room }[] = [];
+  for (const { matchKeys, minWear, maxWear } of bands) {
+    for (const key of matchKeys) {
+      const met = (floats.get(key) ?? []).filter((float) => minWear <= float && float <= maxWear);
+      if (met.length === 0) continue;
+      const lowest = met.reduce((one, other) => Math.min(one, other));
+      const highest = met.reduce((one, other) => Math.max(one, other));
+      const own = { minWear, maxWear, lowest, highest };
+      const shared = told.find(({ room }) => holdsItsCopies(common(room, own)));
+      if (shared) {
+        shared.matchKeys.push(key);
+        shared.room = common(shared.room, own);
+      } else told.push({ matchKeys: [key], room: own });
+    }
+  }
+  if (told.length > MOST_BANDS) {
     throw new Error(
       'This float search covers more skins than the engine host takes at once. Narrow it with a name, a weapon or a collection.',
     );
   }
-  return [{ matchKeys: whole, minWear: 0, maxWear: 1 }, ...split];
+  return told.map(({ matchKeys, room: { minWear, maxWear } }) => ({ matchKeys, minWear, maxWear }));
 }
 
-function onlyWhere(bands: readonly Band[], isWanted: (band: Band, key: string) => boolean): Band[] {
-  return bands.flatMap((band) => {
-    const matchKeys = band.matchKeys.filter((key) => isWanted(band, key));
-    return matchKeys.length > 0 ? [{ ...band, matchKeys }] : [];
-  });
-}
+const holdsItsCopies = ({ minWear, maxWear, lowest, highest }: Room) =>
+  minWear <= lowest && highest <= maxWear;
+
+const common = (one: Room, other: Room): Room => ({
+  minWear: Math.max(one.minWear, other.minWear),
+  maxWear: Math.min(one.maxWear, other.maxWear),
+  lowest: Math.min(one.lowest, other.lowest),
+  highest: Math.max(one.highest, other.highest),
+});

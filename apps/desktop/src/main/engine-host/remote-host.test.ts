@@ -134,7 +134,7 @@ test('a host is sent no field of ours, and no price in money that the wallet has
     'command.membersPage': { kind: 'page', rows: [] },
   };
   let readCommand = async () => {
-    throw new Error('Unknown command one');
+    throw new Error('Nothing is known of that.');
   };
   const sent: RuntimeCommand[] = [];
   const ask = async (command: RuntimeCommand) => {
