@@ -272,17 +272,22 @@ test('a command that was not admitted fails with its reason', async () => {
 });
 
 test('what became of a request is told only once it was judged', async () => {
-  let seeWallet = (_read: object) => {};
-  answers['reads.need'] = () => new Promise((resolve) => (seeWallet = resolve));
+  const seeWallet: ((read: object) => void)[] = [];
+  answers['reads.need'] = () => new Promise((resolve) => seeWallet.push(resolve));
   answers['commands.prepare'] = { state: 'ADMITTED' };
   const route = engineCommandRouter(engine);
   const members = [{ accountId: 'anna', localId: uuid, priceReceiveCents: 500 }];
-  const sent = route(sentCommandOf({ ...submit, kind: 'REPRICE', members }));
+  const send = () => route(sentCommandOf({ ...submit, kind: 'REPRICE', members }));
+  const sent = [send(), send()];
+  await new Promise((done) => setTimeout(done));
+  seeWallet[1]?.({ kind: 'refused' });
+  await sent[1];
+  const known = [...calls];
   const read = route(sentCommandOf({ type: 'command.read', commandId: uuid }));
   await new Promise((done) => setTimeout(done));
-  expect(calls).toEqual(['reads.need anna steam-wallet']);
-  seeWallet({ kind: 'refused' });
-  await Promise.all([sent, read]);
+  expect(calls).toEqual(known);
+  seeWallet[0]?.({ kind: 'refused' });
+  await Promise.all([...sent, read]);
   expect(calls.at(-1)).toBe(`commands.commandProgress ${uuid}`);
 });
 

@@ -64,7 +64,10 @@ export function engineCommandRouter(
     if (command.type === 'command.read') await judging.get(commandId);
     const answer = Promise.resolve(handler(asked as never));
     if (commandId && command.type !== 'command.read') {
-      const end = answer.catch(() => {}).then(() => judging.delete(commandId));
+      // It may have been asked twice, and a read waits for both.
+      const end = Promise.allSettled([judging.get(commandId), answer]).then(() => {
+        if (judging.get(commandId) === end) judging.delete(commandId);
+      });
       judging.set(commandId, end);
     }
     return answer;
