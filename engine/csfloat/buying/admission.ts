@@ -75,19 +75,25 @@ export function queueCreate(
       'A buy order for this item is already being placed on this account; a CSFloat read has to settle it first',
     );
   }
-  if (leftOutId !== undefined) requireEnded(context, asked.accountId, leftOutId);
+  if (leftOutId !== undefined) requireEnded(context, asked.accountId, hashName, leftOutId);
   return insert(context, asked, kind, hashName, { hashName, maxPriceCents, quantity });
 }
 
-function requireEnded({ database }: CsfloatContext, accountId: string, orderId: string): void {
-  const left = order(database, accountId, orderId);
+function requireEnded(
+  { database, ledger }: CsfloatContext,
+  accountId: string,
+  hashName: string,
+  leftOutId: string,
+): void {
+  const left = order(database, accountId, leftOutId);
   const price = `$${((left?.price_cents ?? 0) / 100).toFixed(2)}`;
   if (left?.state === 'OPEN') {
     throw new Error(
       `CSFloat had left out your buy order for this item at ${price} and shows it again. Place another only if you want both`,
     );
   }
-  if (left?.confidence === 'unknown') {
+  // The book that was read for this press may be the second to lack it. The purchases need not be read.
+  if (ledger.perhapsLeftOutOrder(accountId, hashName) === leftOutId) {
     throw new Error(
       `CSFloat has just stopped showing your buy order for this item at ${price}, and may only have left it out. Try again in 5 minutes, or you may buy twice`,
     );

@@ -377,6 +377,25 @@ test('who misses an order that one list has left out does not place it twice', a
   expect(account.buyOrders).toHaveLength(2);
 });
 
+test.each([
+  ['the purchases cannot be read', 0, 5],
+  ['the clock was set back by an hour', -60, 5],
+  ['the clock was set back by as long', -5, 10],
+])(
+  'a buy order that was refused for one just left out can be placed some minutes later, though %s',
+  async (what, clockMinutes, laterMinutes) => {
+    const { rig, csfloat, web, order, look, submit, ended } = await withThree();
+    if (what.startsWith('the purchases')) web.arrange('csfloat-trades', 'down', 999);
+    csfloat.cancelBuyOrder('anna', order.id);
+    await look();
+    await expect(submit(create)).rejects.toThrow('Try again in 5 minutes');
+    rig.setDeskClock(clockMinutes * 60_000);
+    await rig.clock.forward(laterMinutes * 60_000);
+    await ended(await submit(create));
+    expect(csfloat.account('anna').buyOrders).toHaveLength(1);
+  },
+);
+
 test.each([-90, -10, 10])(
   'a buy order that fills after the clock was set by %i minutes is not told as cancelled',
   async (minutes) => {

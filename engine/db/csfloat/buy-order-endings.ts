@@ -346,7 +346,9 @@ export function judgeEndedBuyOrders(
     for (const order of judged) {
       const tradeIds = purchases.claim(order);
       const filled = (order.filled ?? 0) + tradeIds.length;
-      const quantity = Math.min(...order.quantities.filter((one) => one >= filled));
+      // An edit may have lowered it below what was bought by then.
+      const most = Math.max(...order.quantities);
+      const quantity = Math.min(most, ...order.quantities.filter((one) => one >= filled));
       if (filled < quantity && !order.isOurs && !isSurelyGone(order)) continue;
       const ending = endingOf({ ...order, filled, quantity });
       const about = { accountId, orderId: order.order_id, filled, quantity };

@@ -270,6 +270,14 @@ test('a buy order whose price was lowered counts what it bought at the old one o
   expect(order('500')).toMatchObject({ state: 'ENDED_FILLED', filled: 3 });
 });
 
+test('a buy order lowered to fewer than it has bought is filled', () => {
+  const { look, judge } = buying();
+  look(0, buyOrder({ quantity: 1, bought: 2 }));
+  look(20);
+  judge(25);
+  expect(order('500')).toMatchObject({ state: 'ENDED_FILLED', quantity: 1, filled: 2 });
+});
+
 test('the purchases read after the clock was set back tell of a buy order that left before', () => {
   const { look, buy, judge } = buying();
   look(0, buyOrder({ quantity: 1, bought: 0 }));
