@@ -341,6 +341,15 @@ test('a trade hold that is met again is known for a day from then on', () => {
   expect(ledger.ownHoldRefusal('anna', at(32))).toBeNull();
 });
 
+test('a trade hold that Steam shows no more is over, also after the clock was set back', () => {
+  const at = (hours: number) => new Date(Date.parse(noon) + hours * 60 * minute).toISOString();
+  ledger.noteOwnHold('anna', 1_296_000, at(0));
+  expect(ledger.ownHoldRefusal('anna', at(-30))).toBeNull();
+  expect(ledger.ownHoldRefusal('anna', at(-5))).toContain('for 15 days');
+  ledger.noteOwnHold('anna', 0, at(-4));
+  expect(ledger.ownHoldRefusal('anna', at(-3))).toBeNull();
+});
+
 test("a sale ends its listing, a purchase leaves the seller's alone, and no token is kept", () => {
   putItem(record, 'anna', 'i1', { asset_id: 'a1', def_index: 7, paint_index: null });
   ledger.publishTrade('anna', trade(), stall());

@@ -19,13 +19,17 @@ const SEEN = sql`
     SELECT payload_json ->> '$.seconds', at FROM event INDEXED BY event_kind
     WHERE account_id = @accountId AND kind = 'steam-trade-hold' AND at >= @since
   )
-  WHERE at >= @since ORDER BY at DESC LIMIT 1
+  -- What is dated ahead of now was seen before the clock was set back.
+  WHERE at BETWEEN @since AND @until ORDER BY at > @now, at DESC LIMIT 1
 `;
 
 /** For how long Steam holds what the account gives. It may end on any day, so a look speaks for one. */
 function ownHoldSeconds(record: RecordConnection, accountId: string, now: string): number {
   const since = later(now, -DAY_S * 1000);
-  return record.statement<[object], number>(SEEN).pluck().get({ accountId, since }) ?? 0;
+  const until = later(now, DAY_S * 1000);
+  return (
+    record.statement<[object], number>(SEEN).pluck().get({ accountId, since, now, until }) ?? 0
+  );
 }
 
 /** Notes the account's own hold as a look at a trade with a buyer has shown it. */
