@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { ViewAccount } from '../accounts/account-card.ts';
+import { useLatest } from '../lib/latest.ts';
 import { LIST_INTENT, REPRICE_INTENT } from '../markets/workspace/intents.ts';
 import { staged } from '../markets/workspace/staged.ts';
 import { isUnfolded } from '../markets/workspace/staging.ts';
@@ -21,9 +22,10 @@ export function useWorkspaces(desk: Desk, accounts: readonly ViewAccount[]): Wor
     if (removed.length > 0) desk.change({ selection: { rows } });
   }
   const isAnswering = desk.state.engine.kind === 'answering';
+  const wallets = useLatest(() => accounts);
   useEffect(() => {
-    if (isAnswering) returnUnsent().catch(() => {});
-  }, [isAnswering]);
+    if (isAnswering) returnUnsent(wallets).catch(() => {});
+  }, [isAnswering, wallets]);
   return {
     listing: useListingWorkspace(LIST_INTENT, accounts, {
       store: staged.listing,

@@ -2,8 +2,15 @@ import type { RefusedMember } from '#shared/answers/commands.ts';
 import type { OpenWork } from '#shared/answers/work.ts';
 import { withItemNamed } from '../../inventory/named-items.ts';
 import { invoke } from '../../lib/engine.ts';
+import type { Wallets } from './pricing.ts';
 import { staged } from './staged.ts';
-import { isUnfolded, type WorkspaceRow, type WorkspaceState } from './staging.ts';
+import {
+  EMPTY,
+  isUnfolded,
+  reduceStaging,
+  type WorkspaceRow,
+  type WorkspaceState,
+} from './staging.ts';
 
 const KEPT = 'kestrova.unsent';
 
@@ -36,6 +43,11 @@ function keepUnsent(): void {
   );
   if (isSame) return;
   leaving = now;
+  // Whoever sends an item again means the newer price, also where that has gone before it was written.
+  asked = ofLastWindow().then((last) => ({
+    listing: without(last.listing, now.listing),
+    reprice: without(last.reprice, now.reprice),
+  }));
   writeUnsent();
 }
 
@@ -44,16 +56,10 @@ for (const store of Object.values(staged)) store.subscribe(keepUnsent);
 function writeUnsent(): Promise<void> {
   writing = writing
     .then(async () => {
-      const { listing, reprice } = leaving;
-      // Whoever sends an item again means the newer price.
-      asked = ofLastWindow().then((last) => ({
-        listing: without(last.listing, listing),
-        reprice: without(last.reprice, reprice),
-      }));
-      const earlier = await asked;
+      const earlier = await ofLastWindow();
       await write({
-        listing: [...earlier.listing, ...listing],
-        reprice: [...earlier.reprice, ...reprice],
+        listing: [...earlier.listing, ...leaving.listing],
+        reprice: [...earlier.reprice, ...leaving.reprice],
       });
     })
     // The browser stores nothing.
@@ -62,7 +68,10 @@ function writeUnsent(): Promise<void> {
 }
 
 function ofLastWindow(): Promise<Unsent> {
-  asked ??= caches.match(`/${KEPT}`).then((kept) => kept?.json() ?? NOTHING);
+  asked ??= caches
+    .match(`/${KEPT}`)
+    .then((kept) => kept?.json() ?? NOTHING)
+    .catch(() => NOTHING);
   return asked;
 }
 
@@ -84,22 +93,27 @@ const among = (unsent: Unsent, isMeant: (row: WorkspaceRow) => boolean): Unsent 
   reprice: unsent.reprice.filter(isMeant),
 });
 
-/** Another engine knows nothing of these items, nor does one whose `accountId` was cleared of that account's. */
+/**
+ * Another engine knows nothing of these items, nor does one whose `accountId` was cleared of that account's.
+ * They leave the workspaces too, or what still comes in before the window has gone would keep them anew.
+ */
 export async function forgetHanded(accountId?: string): Promise<void> {
   const isOfOther = ({ entry }: WorkspaceRow) =>
     accountId !== undefined && entry.accountId !== accountId;
-  const earlier = await ofLastWindow().catch(() => NOTHING);
-  asked = Promise.resolve(among(earlier, isOfOther));
-  leaving = among(leaving, isOfOther);
+  asked = ofLastWindow().then((last) => among(last, isOfOther));
+  for (const store of Object.values(staged)) {
+    const state = store.read();
+    store.publish({ ...state, rows: state.rows.filter(isOfOther) });
+  }
   await writeUnsent();
 }
 
 /**
  * Puts what the last window could not hand over any more back into the workspaces, and what was refused,
  * and says so. Only an engine that answers can tell. What it has not told of is asked about when it
- * answers again.
+ * answers again. A figure comes back only into the currency it was typed in, so `wallets` tells those of now.
  */
-export async function returnUnsent(): Promise<void> {
+export async function returnUnsent(wallets: () => Wallets): Promise<void> {
   const unsent = await ofLastWindow();
   const rows = Object.values(unsent).flat();
   if (rows.length === 0) return;
@@ -125,6 +139,7 @@ export async function returnUnsent(): Promise<void> {
         const detail = reasonOf(row, fates.get(row.commandId));
         return detail ? [{ ...row, state: 'refused' as const, detail }] : [];
       }),
+      wallets(),
     );
   }
   asked = Promise.resolve(among(left, ({ commandId }) => fates.get(commandId)?.kind === 'untold'));
@@ -143,16 +158,15 @@ async function fateOf(
 ): Promise<Fate> {
   // A row without a command went to a listing strategy, which keeps its own record.
   if (commandId === undefined) return { kind: 'told', isTaken: false, refused: [] };
-  try {
-    const { state, refused } = await invoke({ type: 'command.read', commandId });
-    const isTaken = state !== 'REJECTED';
-    if (isTaken || refused) return { kind: 'told', isTaken, refused: refused ?? [] };
-  } catch {
-    // An engine host says in words of its own that it does not know a command.
-  }
+  const told = await toldOf(commandId);
+  if (told) return told;
   try {
     const { rows } = await readWork();
     const sent = rows.filter((row) => row.commandId === commandId);
+    // Open work leaves out what ended a while ago, and an engine may only have failed the first time.
+    if (sent.length === 0) {
+      return (await toldOf(commandId)) ?? { kind: 'told', isTaken: false, refused: [] };
+    }
     const refused = sent.flatMap(({ accountId, localId, memberState, reason }) =>
       memberState === 'REJECTED' && localId && reason ? [{ accountId, localId, reason }] : [],
     );
@@ -160,6 +174,17 @@ async function fateOf(
     return { kind: 'told', isTaken, refused };
   } catch {
     return { kind: 'untold' };
+  }
+}
+
+/** Null where the engine does not tell. An engine host says in words of its own that it knows no such command. */
+async function toldOf(commandId: string): Promise<Fate | null> {
+  try {
+    const { state, refused } = await invoke({ type: 'command.read', commandId });
+    const isTaken = state !== 'REJECTED';
+    return isTaken || refused ? { kind: 'told', isTaken, refused: refused ?? [] } : null;
+  } catch {
+    return null;
   }
 }
 
@@ -177,11 +202,17 @@ function reasonOf({ entry, detail, commandId }: WorkspaceRow, fate?: Fate): stri
   return detail ?? (isLost ? 'Not sent: the window closed before the engine had it.' : null);
 }
 
-function putBack(which: keyof typeof staged, rows: readonly WorkspaceRow[]): void {
+function putBack(
+  which: keyof typeof staged,
+  rows: readonly WorkspaceRow[],
+  wallets: Wallets,
+): void {
   const store = staged[which];
-  const state = store.read();
+  // What was set for rows that have all gone is not meant for these.
+  const state = store.read().rows.length === 0 ? EMPTY : store.read();
   const back = without(rows, state.rows);
   if (back.length === 0) return;
   const isCovered = Object.values(staged).some((other) => isUnfolded(other.read()));
-  store.publish({ ...state, rows: [...state.rows, ...back], open: state.open || !isCovered });
+  const next = { ...state, rows: [...state.rows, ...back], open: isUnfolded(state) || !isCovered };
+  store.publish(reduceStaging(next, { kind: 'wallets' }, wallets));
 }
