@@ -128,3 +128,48 @@ test('an account that Steam asks by e-mail is told to look there', async () => {
   await rig.clock.forward(MINUTE);
   expect(await told()).toEqual(['email', 'email', 'TO_IGNORE_BY_EMAIL']);
 });
+
+test.each(['a sign-in', 'an answer'])(
+  'that Steam asks by e-mail is known from %s, where it gave the desk no answer',
+  async (source) => {
+    const items = ['3001', '3002', '3003'].map((id) => steamItem(id, 7));
+    const { rig } = await openBeside({ guard: ['email-code'], items });
+    const { market, web } = rig.world;
+    const list = async (assetId: string) => {
+      const localId = rig.localIdOf(assetId) ?? '';
+      const members = [{ accountId: 'kid', localId, priceReceiveCents: 500 }];
+      await rig.ask({ type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
+      await rig.clock.forward(5 * MINUTE);
+    };
+    if (source === 'an answer') {
+      await list('3001');
+    } else {
+      const prompt = await rig.ask({
+        type: 'auth.credentials',
+        username: 'kid',
+        password: 'kid-password',
+      });
+      const sessionHandle = 'sessionHandle' in prompt ? prompt.sessionHandle : '';
+      await rig.ask({ type: 'auth.guard', sessionHandle, code: 'K3STR' });
+    }
+    web.arrange('market-sell', 'silent');
+    await list('3002');
+    market.list('kid', { assetId: '3003', priceCents: 500, state: 'to-confirm' });
+    rig.restart();
+    await rig.connect();
+    await rig.clock.forward(10 * MINUTE);
+
+    const of = { accountIds: ['kid'] };
+    const { rows: waiting } = await rig.ask({ type: 'waiting.open', ...of });
+    const listings = await rig.ask({ type: 'listings.page', ...of });
+    const listed = 'rows' in listings ? listings.rows : [];
+    const { rows: work } = await rig.ask({ type: 'work.open', ...of });
+    const told = (id: string) => {
+      const localId = rig.localIdOf(id);
+      const row = listed.find((one) => one.localId === localId);
+      return [waiting.find((one) => one.localId === localId)?.confirmBy, row?.state];
+    };
+    expect([told('3002'), told('3003')]).toEqual(Array(2).fill(['email', 'CONFIRM_BY_EMAIL']));
+    expect(work[0]?.confirmBy).toBe('email');
+  },
+);

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { keepWayOfAnswer } from '#engine/db/confirmations/way.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { later } from '#engine/db/instants.ts';
 import { openOrder } from '#engine/db/orders/requests.ts';
@@ -88,17 +89,11 @@ export function finishAttempt(
   record.transaction(() => {
     const answered = action(record, actionId);
     if (answered === undefined) throw new Error(`Unknown action ${actionId}`);
+    const answer = JSON.stringify(response ?? null);
     record
       .statement(FINISH_ATTEMPT)
-      .run(
-        finishedAt,
-        outcome,
-        JSON.stringify(response ?? null),
-        retryAfter,
-        said,
-        cameToNothing,
-        attemptId,
-      );
+      .run(finishedAt, outcome, answer, retryAfter, said, cameToNothing, attemptId);
+    keepWayOfAnswer(record, answered.account_id, answer, finishedAt);
     // A walk may have shown the change before its answer came.
     if (answered.state === 'DONE' && answered.resolution === 'OBSERVED_APPLIED') return;
     const state = outcome === 'DEFINITIVELY_REJECTED' ? 'FAILED' : 'AWAITING_OBSERVATION';

@@ -1,8 +1,10 @@
 import { normaliseSteamUsername } from '#engine/db/accounts.ts';
+import { keepConfirmationWay } from '#engine/db/confirmations/way.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type {
   AccountLoginState,
   CredentialLoginAnswer,
+  GuardMethod,
   GuardPrompt,
   QrLoginChallenge,
   SignedIn,
@@ -15,6 +17,8 @@ interface Attempt {
   boundId: string;
   expiresAtMs: number;
   cancelled: boolean;
+  /** How Steam wants it approved; none is known of a QR code. */
+  methods: readonly GuardMethod[];
   /** The account it ended with. A typed code and an approval on the phone share it. */
   account: Promise<SignedInAccount> | null;
 }
@@ -63,7 +67,7 @@ export class SignInAttempts {
       password,
     );
     if (answer.kind === 'authed') return this.bind(candidateId, answer);
-    this.remember(answer, candidateId);
+    this.remember(answer, candidateId, answer.methods);
     return answer;
   }
 
@@ -90,14 +94,24 @@ export class SignInAttempts {
   }
 
   private bindOnce(attempt: Attempt, signedIn: SignedIn): Promise<SignedInAccount> {
-    attempt.account ??= this.bind(attempt.boundId || signedIn.accountName, signedIn).catch(
-      (error: unknown) => {
+    attempt.account ??= this.bind(attempt.boundId || signedIn.accountName, signedIn)
+      .then((account) => {
+        this.keepWay(account, attempt.methods);
+        return account;
+      })
+      .catch((error: unknown) => {
         // The next question tries again.
         attempt.account = null;
         throw error;
-      },
-    );
+      });
     return attempt.account;
+  }
+
+  /** An account with an authenticator confirms on the phone too, and any other by e-mail. */
+  private keepWay({ accountId }: SignedInAccount, methods: readonly GuardMethod[]): void {
+    if (methods.length === 0) return;
+    const byEmail = !methods.some((method) => method.startsWith('device-'));
+    keepConfirmationWay(this.context.database, accountId, byEmail, this.context.now());
   }
 
   private async bind(candidateId: string, signedIn: SignedIn): Promise<SignedInAccount> {
@@ -113,12 +127,19 @@ export class SignInAttempts {
   private remember(
     { sessionHandle, expiresAtMs }: { sessionHandle: string; expiresAtMs: number },
     boundId: string,
+    methods: readonly GuardMethod[] = [],
   ): void {
     const nowMs = this.context.ports.clock.now().getTime();
     for (const [handle, old] of this.attempts) {
       if (nowMs > old.expiresAtMs + REMEMBERED_MS) this.attempts.delete(handle);
     }
-    this.attempts.set(sessionHandle, { boundId, expiresAtMs, cancelled: false, account: null });
+    this.attempts.set(sessionHandle, {
+      boundId,
+      expiresAtMs,
+      cancelled: false,
+      methods,
+      account: null,
+    });
   }
 
   private attempt(sessionHandle: string): Attempt {

@@ -1,6 +1,6 @@
+import { isConfirmedByEmailSql } from '#engine/db/confirmations/way.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { feeTermsFor, latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
-import { storedConfirmation } from '#engine/db/orders/price-changes.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { PendingPriceChange } from '#shared/answers/listings.ts';
@@ -9,7 +9,8 @@ import { buyerPaysFor } from '#shared/money/fees.ts';
 const PENDING = sql`
   SELECT change.target_id AS listingId, change.params_json ->> '$.priceReceiveCents' AS receiveCents,
     change.params_json ->> '$.currency' AS currency, asked.finished_at AS askedAt,
-    asked.response_ref AS answer, action.resolution = 'DISCARD_SENT' AS isTakenBack
+    IIF(${isConfirmedByEmailSql(sql`action.id`, sql`action.account_id`)}, 'email', 'phone') AS confirmBy,
+    action.resolution = 'DISCARD_SENT' AS isTakenBack
   FROM work_step AS change
   JOIN action ON action.id = change.action_id
   JOIN attempt AS asked ON asked.rowid = (
@@ -26,7 +27,7 @@ interface PendingRow {
   receiveCents: number;
   currency: number | null;
   askedAt: string;
-  answer: string | null;
+  confirmBy: 'phone' | 'email';
   isTakenBack: 0 | 1;
 }
 
@@ -39,13 +40,13 @@ export function pendingPriceChanges(
   if (pending.length === 0) return new Map();
   const wallet = latestWalletTerms(record, accountId);
   return new Map(
-    pending.map(({ listingId, receiveCents, currency, askedAt, answer, isTakenBack }) => [
+    pending.map(({ listingId, receiveCents, currency, askedAt, confirmBy, isTakenBack }) => [
       listingId,
       {
         receiveCents,
         buyerCents: buyerPaysFor('steam', receiveCents, feeTermsFor(wallet, askedAt, currency)),
         askedAt,
-        confirmBy: storedConfirmation(answer) ?? 'phone',
+        confirmBy,
         ...(isTakenBack && { isTakenBack: true as const }),
       },
     ]),

@@ -1,3 +1,4 @@
+import { isConfirmedByEmailSql } from '#engine/db/confirmations/way.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { csfloatItemJustLeftSql } from '#engine/db/csfloat/words.ts';
 import { walletCurrencySql } from '#engine/db/ledger/wallet-terms.ts';
@@ -7,7 +8,6 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingVenue } from '#shared/answers/listings.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
-import { isConfirmedByEmailSql } from '../by-email.ts';
 import { type Query, rowsOf } from '../query.ts';
 import { remembered } from '../remembered.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
@@ -29,7 +29,7 @@ const STEAM_STATE = sql`
   CASE told.raw_bucket
     WHEN 'PENDING_CONFIRMATION'
     THEN CASE
-      WHEN ${isConfirmedByEmailSql(sql`listing.action_id`)}
+      WHEN ${isConfirmedByEmailSql(sql`listing.action_id`, sql`listing.account_id`)}
       THEN IIF(${isToDeclineSql}, 'TO_IGNORE_BY_EMAIL', 'CONFIRM_BY_EMAIL')
       ELSE IIF(${isToDeclineSql}, 'TO_DECLINE', 'PENDING_CONFIRMATION')
     END

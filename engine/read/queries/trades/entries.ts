@@ -1,3 +1,4 @@
+import { isConfirmedByEmailSql } from '#engine/db/confirmations/way.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { sqlList } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
@@ -8,8 +9,8 @@ import type {
   TradePhase,
   TradeStage,
 } from '#shared/answers/trades.ts';
-import { isConfirmedByEmailSql, isOfferTakenBackSql, sendingHopSql } from '../by-email.ts';
 import { allOf, type Query, rowsOf } from '../query.ts';
+import { isOfferTakenBackSql, sendingHopSql } from '../sent-offers.ts';
 import {
   CURRENT_STAGES,
   FLOW,
@@ -226,8 +227,10 @@ export function tradeWordsQuery(asked: Asked): Query {
   return tradeActivityQuery(asked, columns, [ONCE]);
 }
 
+const SENDING_ACTION = sql`(${sendingHopSql(sql`hop.action_id`)})`;
+
 const TO_CONFIRM = sql`(
-  SELECT CASE ${isConfirmedByEmailSql(sql`(${sendingHopSql(sql`hop.action_id`)})`)}
+  SELECT CASE ${isConfirmedByEmailSql(SENDING_ACTION, sql`offer.account_id`)}
     WHEN 1 THEN IIF(${isOfferTakenBackSql}, 'TO_IGNORE_BY_EMAIL', 'CONFIRM_BY_EMAIL')
     ELSE IIF(${isOfferTakenBackSql}, 'TO_DECLINE', 'PENDING_CONFIRMATION')
   END

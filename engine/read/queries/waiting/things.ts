@@ -1,3 +1,4 @@
+import { isConfirmedByEmailSql } from '#engine/db/confirmations/way.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { csfloatOpenSaleSql, csfloatTradeSettledSql } from '#engine/db/csfloat/words.ts';
 import {
@@ -5,15 +6,14 @@ import {
   latestWalletTerms,
   walletCurrencySql,
 } from '#engine/db/ledger/wallet-terms.ts';
-import { storedConfirmation } from '#engine/db/orders/price-changes.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { WaitingRow } from '#shared/answers/work.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { buyerPaysFor } from '#shared/money/fees.ts';
-import { isConfirmedByEmailSql, isOfferTakenBackSql, sendingHopSql } from '../by-email.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
+import { isOfferTakenBackSql, sendingHopSql } from '../sent-offers.ts';
 import { isToDeclineSql } from '../to-decline.ts';
 
 /** Something that waits for the person, before it is known how far its confirmation has come. */
@@ -65,7 +65,7 @@ const LATEST_ATTEMPT = sql`
 const SELL_LISTINGS = sql`
   SELECT listing.account_id AS accountId,
     IIF(${isToDeclineSql}, 'decline', 'confirm') AS wants,
-    IIF(${isConfirmedByEmailSql(sql`listing.action_id`)}, 'email', NULL) AS confirmBy,
+    IIF(${isConfirmedByEmailSql(sql`listing.action_id`, sql`listing.account_id`)}, 'email', NULL) AS confirmBy,
     COALESCE(listing.venue_order_id, listing.order_id) AS id, listing.hash_name AS hashName,
     listing.local_id AS localId, ${ITEM}, told.buyer_price_cents AS buyerPriceCents,
     listing.price_cents AS receiveCents, COALESCE(listing.currency, ${walletCurrencySql(sql`listing`)}) AS currency,
@@ -101,12 +101,12 @@ const SALE_FAILS_AT = sql`
   LIMIT 1
 `;
 
+const SENDING_ACTION = sql`(${sendingHopSql(sql`hop.action_id`)})`;
+
 const TRADE_OFFERS = sql`
   SELECT offer.account_id AS accountId, offer.offer_id AS id,
     IIF(${isOfferTakenBackSql}, 'decline', 'confirm') AS wants,
-    IIF(
-      ${isConfirmedByEmailSql(sql`(${sendingHopSql(sql`hop.action_id`)})`)}, 'email', NULL
-    ) AS confirmBy,
+    IIF(${isConfirmedByEmailSql(SENDING_ACTION, sql`offer.account_id`)}, 'email', NULL) AS confirmBy,
     offer.counterparty_steam_id64 AS counterparty, offer.expires_at AS expiresAt,
     (${SALE_FAILS_AT}) AS saleFailsAt,
     ${firstSeenAtSql(sql`offer`)} AS waitingSince, ${lastSeenSql(sql`offer`)},
@@ -234,7 +234,8 @@ const PRICE_CHANGES = sql`
     change.params_json ->> '$.priceReceiveCents' AS receiveCents,
     change.params_json ->> '$.currency' AS currency,
     told.buyer_price_cents AS currentBuyerPriceCents, listing.price_cents AS currentReceiveCents,
-    asked.finished_at AS waitingSince, asked.response_ref AS answer,
+    asked.finished_at AS waitingSince,
+    IIF(${isConfirmedByEmailSql(sql`action.id`, sql`action.account_id`)}, 'email', 'phone') AS confirmBy,
     change.deadline_at AS expiresAt, ${lastSeenSql(sql`listing`)}, command.id AS commandId,
     command.authority
   FROM work_step AS change INDEXED BY work_step_account_state
@@ -253,8 +254,6 @@ const PRICE_CHANGES = sql`
     AND action.resolution IN ('AWAITING_CONFIRMATION', 'DISCARD_SENT')
 `;
 
-type PriceChange = Told & { answer: string | null };
-
 /** Everything of the account that the person has to confirm to Steam, to decline there or to send. */
 export function waitingThings(
   record: RecordConnection,
@@ -267,7 +266,7 @@ export function waitingThings(
       .all(accountId)
       .map((row): WaitingThing => ({ ...NOTHING_MORE, kind, ...row }));
   const wallet = latestWalletTerms(record, accountId);
-  const priceChange = ({ answer, ...row }: PriceChange): WaitingThing => {
+  const priceChange = (row: Told): WaitingThing => {
     const { receiveCents = null, waitingSince, currency } = row;
     const terms = feeTermsFor(wallet, waitingSince ?? new Date(0).toISOString(), currency);
     return {
@@ -275,7 +274,6 @@ export function waitingThings(
       kind: 'LISTING_PRICE_CHANGE',
       ...row,
       buyerPriceCents: receiveCents === null ? null : buyerPaysFor('steam', receiveCents, terms),
-      confirmBy: storedConfirmation(answer) ?? 'phone',
     };
   };
   return [
@@ -283,9 +281,6 @@ export function waitingThings(
     ...told('TRADE_OFFER', TRADE_OFFERS).map((offer) => ({ ...offer, ...givenIn(record, offer) })),
     ...told('BUY_ORDER', BUY_ORDERS),
     ...told('CSFLOAT_SALE', CSFLOAT_SALES),
-    ...record
-      .statement<[string, string], PriceChange>(PRICE_CHANGES)
-      .all(now, accountId)
-      .map(priceChange),
+    ...record.statement<[string, string], Told>(PRICE_CHANGES).all(now, accountId).map(priceChange),
   ];
 }

@@ -1,3 +1,4 @@
+import { isConfirmedByEmailSql } from '#engine/db/confirmations/way.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { type ActionState, openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
@@ -9,7 +10,6 @@ import {
   workReasonSql,
 } from '#engine/db/work/member-state.ts';
 import { type CommandTally, OPEN_WORK_LIMIT, type OpenWorkRow } from '#shared/answers/work.ts';
-import { isConfirmedByEmailSql } from '../by-email.ts';
 import { rowsOf } from '../query.ts';
 import { failedCommands, recentCommandLimit, recentCommands } from './recent.ts';
 import { latestWorkFirst, pickedWork } from './selection.ts';
@@ -127,6 +127,12 @@ type PickedWork = Omit<CommandTally, 'commandId'> & {
   rows: number;
 };
 
+// A buy order is confirmed on the phone alone.
+const IS_BY_EMAIL = sql`
+  s.state IN ${openStepStatesSql} AND s.kind <> 'BUY_ORDER_CREATE'
+    AND ${isConfirmedByEmailSql(sql`s.action_id`, sql`s.account_id`)}
+`;
+
 const ROWS = sql`
   SELECT c.id AS commandId, COALESCE(m.account_id, s.account_id) AS accountId,
     c.kind AS commandKind, c.state AS commandState, c.authority, c.created_at AS submittedAt,
@@ -156,8 +162,7 @@ const ROWS = sql`
     IFNULL(${ofLastAttempt(IS_PATIENCE_ASKED)}, 0) AS isPatienceAsked,
     (${REPRICE_READY}) AS repriceReadyAt, s.params_json ->> '$.casketId' AS casketId,
     own.state AS ownState, (${GOES_ON}) AS goesOn,
-    IIF(s.state IN ${openStepStatesSql} AND ${isConfirmedByEmailSql(sql`s.action_id`)}, 'email', NULL)
-      AS confirmBy
+    IIF(${IS_BY_EMAIL}, 'email', NULL) AS confirmBy
   FROM json_each(?) AS picked
   CROSS JOIN command AS c ON c.id = picked.value ->> 'command'
   LEFT JOIN command_member AS m ON m.rowid = picked.value ->> 'member'

@@ -1,23 +1,6 @@
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 
-/**
- * Whether the link that confirms what an action has asked of Steam was sent by e-mail, and not to the
- * phone. For a new price Steam tells the way by a number, of which 2 is the phone.
- */
-export const isConfirmedByEmailSql = (actionId: Sql): Sql => sql`
-  COALESCE((
-    SELECT CASE
-      WHEN NOT json_valid(asked.response_ref) THEN 0
-      WHEN asked.response_ref ->> '$.body.data.bRequiresConfirmation'
-      THEN asked.response_ref ->> '$.body.data.eConfirmationMethod' IS NOT 2
-      ELSE asked.response_ref ->> '$.needs_email_confirmation'
-        AND NOT COALESCE(asked.response_ref ->> '$.needs_mobile_confirmation', 0)
-    END
-    FROM attempt AS asked WHERE asked.action_id = ${actionId} ORDER BY asked.rowid DESC LIMIT 1
-  ), 0)
-`;
-
 /** A column of the hop that first sent the `offer`. */
 export const sendingHopSql = (column: Sql): Sql => sql`
   SELECT ${column} FROM work_step AS hop INDEXED BY work_step_offer
