@@ -126,7 +126,8 @@ export function otherSalesIn(
       const sale = context.ledger.saleToSameBuyer(accountId, terms.tradeId, asset_id);
       if (sale === undefined) return undefined;
       if (sale.state_word === 'verified') return 'paid';
-      if (sale.state_word !== 'queued' && sale.state_word !== 'pending') return 'refunded';
+      // A word that the desk does not know says nothing of a refund.
+      if (sale.state_word === 'failed' || sale.state_word === 'cancelled') return 'refunded';
       return parseJsonObject(sale.data_json).isCancelAsked === true ? 'left' : 'open';
     });
 }
