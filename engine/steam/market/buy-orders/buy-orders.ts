@@ -189,7 +189,10 @@ export class BuyOrderService {
     const { account_id: accountId, state, target_id: hashName } = this.action(actionId);
     const { buy_orderid: buyOrderId } = fieldsOf(raw);
     if (state !== 'FAILED' || kind !== 'SUBMITTED' || typeof buyOrderId !== 'string') return;
-    const cancel = this.queueCancel(accountId, buyOrderId, {}, hashName);
+    // Nothing else would take it off, so this is kept also while the record cannot be written.
+    const cancel = await this.context.writes.write(() =>
+      this.queueCancel(accountId, buyOrderId, {}, hashName),
+    );
     // Its hop tells what kept it from being sent.
     await this.executeCancel(cancel.id).catch(() => {});
   }

@@ -105,18 +105,20 @@ export class MarketHistoryService {
    * a listing was confirmed or declined on the phone.
    */
   standingNeeds(accountId: string): ProofDemand[] {
-    const { gc } = this.context.ports;
+    const { now, ports } = this.context;
     const onPhone = this.book.newestOnPhoneSince(accountId);
     const isShort = onPhone !== undefined && onPhone.pages_walked <= MOST_PAGES_FOR_THE_PHONE;
+    // As long as others wait for the room that a confirmation makes, the looks go on.
+    const isFull = this.book.isAtPhoneLimit(accountId, now());
     const answered = isShort && {
       ref: marketRef,
       startedAfter: onPhone.started_at,
       // Counted from earlier on, it is looked for every other minute.
-      since: later(onPhone.finished_at, -PATIENT_LOOKS_AFTER_MS),
+      since: later(isFull ? now() : onPhone.finished_at, -PATIENT_LOOKS_AFTER_MS),
     };
     const ended = this.book.goneUngraded(accountId, 'steam').flatMap((gone) => {
       const refs = [mainInventoryRef, marketHistoryRef, marketRef];
-      const isPlayed = gc.connectionStatus(accountId).state !== 'CONNECTED';
+      const isPlayed = ports.gc.connectionStatus(accountId).state !== 'CONNECTED';
       if (gone.state === 'PENDING_EXTERNAL' && isPlayed) refs.push(communityRef);
       return refs.map((ref) => ({ ref, startedAfter: gone.started_at, since: gone.finished_at }));
     });

@@ -96,6 +96,19 @@ test.each([
   },
 );
 
+test('a listing that its trader takes off while it waits for the phone is told as replaced', async () => {
+  const { rig, market, walk, submit } = await openMarketDesk();
+  market.account(accountId).confirms.listings = true;
+  const { action, ended } = await submit('LIST', 1000);
+  await rig.until(() => action()?.resolution === 'OBSERVED_APPLIED');
+  const listingId = market.waiting(accountId)[0]?.id ?? '';
+  await rig.ask({ type: 'listing.remove', accountId, listingId });
+  await walk();
+  await ended();
+  const { rows } = await rig.ask({ type: 'work.open', accountIds: [accountId] });
+  expect(rows.map(({ memberState }) => memberState)).toEqual(['STOPPED', 'COMPLETE']);
+});
+
 test('a listing that the owner made in a browser proves no other price', async () => {
   const desk = await openMarketDesk();
   desk.market.list(accountId, { assetId: RIFLE, priceCents: 900 });

@@ -72,6 +72,16 @@ test('all cases of one press get on the market, however few may wait for the pho
   );
 });
 
+test('a listing goes out within minutes of the confirmation that makes room, however late that comes', async () => {
+  const { rig, market, listAll } = await openWithCases(2);
+  market.account(accountId).mostToConfirm = 1;
+  await listAll();
+  await rig.clock.forward(40 * MINUTE);
+  expect(market.listings(accountId)).toHaveLength(1);
+  market.confirm(accountId);
+  await rig.until(() => market.listings(accountId).length === 2, 4 * MINUTE);
+});
+
 test('a clock that was set back does not keep listings from going out once others are confirmed', async () => {
   const { rig, market, listAll } = await openWithCases(6);
   market.account(accountId).mostToConfirm = 3;
@@ -110,12 +120,19 @@ test('who may not sell is told so in the words of Steam, after two tries for eac
   );
 });
 
-test('a listing that Steam refuses for good is no longer told as sent', async () => {
-  const { web, submit, sellOrders } = await openMarketDesk();
+test.each([
+  ['at once', 0, 'ENDED_NOT_APPLIED proven'],
+  // It may be there by the first request.
+  ['when it is asked again', 1, 'SUBMITTED unknown'],
+])('a listing that Steam refuses for good %s', async (_when, unheard, told) => {
+  const { web, submit, sellOrders, walk } = await openMarketDesk();
+  web.arrange('market-sell', 'lost', unheard);
   web.arrange('market-sell', notListed('It would exceed the maximum wallet balance.'));
   const { ended } = await submit('LIST', 500);
   expect(await ended()).toMatchObject([
     ['FAILED', expect.stringContaining('maximum wallet balance')],
   ]);
+  expect(sellOrders()).toEqual([told]);
+  await walk();
   expect(sellOrders()).toEqual(['ENDED_NOT_APPLIED proven']);
 });

@@ -15,6 +15,7 @@ import {
 } from '#engine/db/reads/surfaces.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { type AttemptRow, attemptsOf } from '#engine/db/work/attempts.ts';
 import {
   actionAnsweredAt,
   communityLook,
@@ -33,6 +34,7 @@ import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
+import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -149,7 +151,11 @@ export class Sells {
       return isUnseen ? { ...notNow, said, cameToNothing: CHANGED_UNSEEN, raw } : answer;
     };
     const record = (answer: MutationAnswer, at: string) => {
-      if (answer.kind === 'DEFINITIVELY_REJECTED') this.book.endRefusedRequest(action, at);
+      // What an earlier attempt may have put on the market all the same, only a walk can tell.
+      const isRefused = ({ outcome }: AttemptRow) => outcome === 'DEFINITIVELY_REJECTED';
+      if (attemptsOf(database, actionId).every(isRefused)) {
+        this.book.endRefusedRequest(action, at);
+      }
       if (answer.kind === 'AMBIGUOUS' && answer.untilConfirmed) {
         this.book.reachPhoneLimit(accountId, at);
       }
@@ -296,6 +302,10 @@ export class Sells {
     const { database } = this.context;
     const now = this.context.now();
     const listing = this.listingOf(action);
+    if (listing?.state === 'ENDED_CANCELLED_BY_US') {
+      this.fail(action, walk, SUPERSEDED_REASON);
+      return;
+    }
     // What the history knows of, a sale or a cancellation, had been confirmed.
     const isKnown = listing?.confidence === 'proven';
     if (listing?.raw_bucket === 'PENDING_CONFIRMATION' && !isKnown) {
