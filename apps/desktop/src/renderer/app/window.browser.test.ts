@@ -137,10 +137,18 @@ test('a window that cannot be drawn at all says so, and leads back from a host',
   shell.answer({
     'work.open': () => ({}) as never,
     'engine.status': () => remoteHost,
+    'engine.disconnect': () => remoteHost,
   });
   const page = await stage.openWindow(shell);
+  await page.waitForSelector('::-p-text(Use this computer)');
+  await page.evaluate(async () => {
+    const cache = await caches.open('kestrova.unsent');
+    await cache.put('/kestrova.unsent', new Response('{"listing":[],"reprice":[]}'));
+  });
   await click(page, '::-p-text(Use this computer)');
   await expect.poll(() => shell.sent('engine.disconnect')).toHaveLength(1);
+  // The prices that the host never had are not for the engine on this computer.
+  await page.waitForFunction(async () => !(await caches.match('/kestrova.unsent')));
 });
 
 test('the chosen theme is on the page before anything is drawn', async () => {
