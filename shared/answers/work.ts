@@ -19,6 +19,7 @@ export type WorkState =
   | 'AWAITING_ENDING'
   | 'AWAITING_VERIFICATION'
   | 'AWAITING_BUYER'
+  | 'AWAITING_CANCEL'
   | 'AWAITING_DELIVERY'
   | 'ESCROW'
   | 'ACTIVE';
@@ -40,6 +41,13 @@ export const AWAIT_VENUE_REASON = 'Waiting for CSFloat to show the item in its i
 
 /** Why a change failed that its trader replaced; the list of open work knows it by these very words. */
 export const SUPERSEDED_REASON = 'Superseded by a later request';
+
+/**
+ * Why a sold item is not sent any more, and what is said after it while its buyer could still accept an
+ * offer; the list of open work knows both by these very words.
+ */
+export const BUYER_LEAVES_REASON = 'The buyer has asked CSFloat to cancel this sale';
+export const OFFER_LEAVES_REASON = 'the Steam offer is being cancelled';
 
 /** "work.open" answers no more rows. */
 export const OPEN_WORK_LIMIT = 1000;

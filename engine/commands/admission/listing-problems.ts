@@ -71,7 +71,7 @@ export function priceEditProblem(
   if (listing.raw_bucket !== 'ACTIVE') {
     const why =
       listing.raw_bucket === 'PENDING_CONFIRMATION'
-        ? 'still waiting for its confirmation in the Steam mobile app'
+        ? 'still waiting for its confirmation'
         : 'on hold';
     return `The listing of item ${localId} is ${why}; its price can change once it is live`;
   }

@@ -58,7 +58,7 @@ test('a sale is accepted, sent, told to CSFloat and paid, a step for each press'
   const offerId = offers()[0]?.id ?? '';
   expect(await press()).toMatchObject({
     state: 'AWAITING_CONFIRMATION',
-    error: 'Confirm the outgoing offer in the Steam mobile app',
+    error: 'Confirm the outgoing offer',
   });
   expect(sale.steam_offer.id).toBe(offerId);
   trades.confirm(offerId);
@@ -548,7 +548,7 @@ test.each(['decline', 'deny'] as const)(
     expect(sends).toHaveLength(1);
     const { id } = csfloat.deliver('anna', sale.id);
     await rig.until(() => view()?.offer_id === id, 60 * MINUTE_MS);
-    expect(view()?.error).toBe('Confirm the outgoing offer in the Steam mobile app');
+    expect(view()?.error).toBe('Confirm the outgoing offer');
   },
 );
 
@@ -639,6 +639,10 @@ test('nobody is asked to send an item to a buyer who asks to cancel', async () =
   csfloat.buyerAsksToCancel('anna', sale.id);
   await rig.clock.forward(25 * MINUTE_MS);
   expect(view()?.error).toBe('The buyer has asked CSFloat to cancel this sale');
+  const { rows } = await rig.ask({ type: 'work.open', accountIds: ['anna'] });
+  expect(rows.find(({ commandKind }) => commandKind === 'CSFLOAT_DELIVER')).toMatchObject({
+    memberState: 'AWAITING_CANCEL',
+  });
 });
 
 test('a buyer who asks to cancel before any offer was made keeps the desk from looking without end', async () => {

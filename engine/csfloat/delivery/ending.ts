@@ -5,16 +5,15 @@ import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
 import { attemptCount } from '#engine/db/work/attempts.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
+import { BUYER_LEAVES_REASON, OFFER_LEAVES_REASON } from '#shared/answers/work.ts';
 import { nowMsOf } from '../context.ts';
 import type { Delivery } from './hops.ts';
 import { isDead, lookForOffer, otherSalesIn } from './offers.ts';
-import { cancelAskedText } from './sale.ts';
 import { adopt, followEndedOffer, settleSend } from './sending.ts';
 
 const SEND = 'CSFLOAT_SEND';
 const CANCEL_AGAIN_AFTER_MS = 60_000;
 const lostSaleText = 'The sale failed: CSFloat refunded the buyer before the item was delivered';
-const cancellingText = 'the Steam offer is being cancelled';
 const keptText =
   "the Steam offer also gives the buyer's other items, so cancel it yourself and send those anew";
 const REFUSAL_BELIEVED_FROM_ATTEMPT = 3;
@@ -53,12 +52,12 @@ export async function letBuyerGo(delivery: Delivery): Promise<void> {
   const isUnwanted = (offerId: string) => !isPaidForToo(delivery, offerId);
   const whyStanding = await takeOffersBack(delivery, send, isUnwanted);
   if (whyStanding !== null) {
-    delivery.block(`${cancelAskedText}; ${whyStanding}`);
+    delivery.block(`${BUYER_LEAVES_REASON}; ${whyStanding}`);
     return;
   }
   const look = await settleSend(delivery);
   // He may have accepted it all the same.
-  if (look.kind !== 'found' || isDead(look.offers[0])) delivery.block(cancelAskedText);
+  if (look.kind !== 'found' || isDead(look.offers[0])) delivery.block(BUYER_LEAVES_REASON);
 }
 
 /** With what the buyer pays for, the offer would give him an item for which he was refunded. */
@@ -93,9 +92,9 @@ async function takeOffersBack(
   const unwanted = standing.filter(isUnwanted);
   for (const offerId of unwanted) await cancelOffer(delivery, send, offerId);
   if (unwanted.length < standing.length) return keptText;
-  if (standing.length > 0 || look.kind === 'unread') return cancellingText;
+  if (standing.length > 0 || look.kind === 'unread') return OFFER_LEAVES_REASON;
   // An offer whose answer was lost may yet appear.
-  if (look.kind === 'unresolved' && named === null) return cancellingText;
+  if (look.kind === 'unresolved' && named === null) return OFFER_LEAVES_REASON;
   for (const offerId of new Set([named, ...found.map(({ offer_id }) => offer_id)])) {
     if (offerId !== null) settleCancel(delivery, send, offerId, look.read);
   }

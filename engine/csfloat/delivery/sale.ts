@@ -58,8 +58,6 @@ export function requireOpenSale(delivery: Delivery): void {
   if (end) throw new Error(`CSFloat trade is already ${end.word}`);
 }
 
-export const cancelAskedText = 'The buyer has asked CSFloat to cancel this sale';
-
 /** By the record, as the end of a sale. */
 export function isCancelAsked({ context, accountId, terms }: Delivery): boolean {
   const stored = context.ledger.trade(accountId, terms.tradeId);

@@ -21,7 +21,14 @@ import {
 } from './words.ts';
 
 /** Work that waits for something its state does not name. */
-const TELLS_REASON = ['QUEUED', 'BLOCKED', 'AWAITING_CONFIRMATION', 'ACTIVE', 'ESCROW'];
+const TELLS_REASON = [
+  'QUEUED',
+  'BLOCKED',
+  'AWAITING_CONFIRMATION',
+  'AWAITING_CANCEL',
+  'ACTIVE',
+  'ESCROW',
+];
 
 /** Why a row failed or what it waits for. `sharedReason` stands above the rows already. */
 export function workCaption(

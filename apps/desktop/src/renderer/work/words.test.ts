@@ -72,7 +72,7 @@ test.each<[Changes, string]>([
     'Held until Steam allows a price change',
   ],
   [{ memberState: 'SOLD', retryCause: 'cooldown' }, 'Sold meanwhile'],
-  [LOWER_PRICE, 'On Steam, waiting for you to confirm the new price'],
+  [LOWER_PRICE, 'The price changes once you confirm it'],
   [
     { memberState: 'AWAITING_CONFIRMATION', confirmBy: 'email' },
     'On Steam, waiting for you to confirm by e-mail',

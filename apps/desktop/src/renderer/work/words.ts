@@ -58,6 +58,11 @@ const WORK_STATE: Readonly<Record<string, LabelEntry>> = {
     icon: 'eye',
   },
   AWAITING_BUYER: { label: 'On Steam, waiting for the buyer', tone: 'accent', icon: 'send' },
+  AWAITING_CANCEL: {
+    label: 'Waiting for CSFloat to cancel the sale',
+    tone: 'quiet',
+    icon: 'undo',
+  },
   AWAITING_VERIFICATION: {
     label: 'Accepted, waiting for CSFloat to verify',
     tone: 'accent',
@@ -89,8 +94,9 @@ const BY_EMAIL: Readonly<Record<string, LabelEntry>> = {
   WITHDRAWING: { label: 'Being cancelled; ignore any e-mail about it', tone: 'warn', icon: 'undo' },
 };
 
+/** True also where it was declined, of which Steam tells nobody. */
 const PRICE_AWAITING_CONFIRMATION: LabelEntry = {
-  label: 'On Steam, waiting for you to confirm the new price',
+  label: 'The price changes once you confirm it',
   tone: 'accent',
   icon: 'shield-check',
 };

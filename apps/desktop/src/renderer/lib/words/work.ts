@@ -37,6 +37,7 @@ export const WAITING_STATES: ReadonlySet<string> = new Set([
   'ESCROW',
   'AWAITING_DELIVERY',
   'AWAITING_BUYER',
+  'AWAITING_CANCEL',
   'AWAITING_VERIFICATION',
 ]);
 

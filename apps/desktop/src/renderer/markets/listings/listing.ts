@@ -32,7 +32,7 @@ const WAITING_FOR_PHONE =
   'Waiting for you to confirm in the Steam Mobile app. Until then it is not on the market.';
 const WAITING_FOR_LINK =
   'Waiting for you to open the link that Steam e-mailed you. Until then it is not on the market.';
-const UNWANTED = 'it would be for sale though you took it off, or in other money than you meant.';
+const UNWANTED = 'it would be for sale though you took it back, or in other money than you meant.';
 const TO_BE_DONE: Readonly<Record<string, string>> = {
   CONFIRM_BY_EMAIL: WAITING_FOR_LINK,
   TO_DECLINE: `Decline it in the Steam Mobile app: ${UNWANTED}`,
@@ -143,17 +143,15 @@ export function repriceState(row: ListingRow, now: number): RepriceState {
 export const CONFIRM_ICON = { email: 'mail', phone: 'smartphone' } as const;
 
 export function pendingTitle(row: ListingRow, pending: PendingPriceChange): string {
-  const where =
-    pending.confirmBy === 'email'
-      ? 'the confirmation Steam e-mailed you'
-      : 'your phone confirmation';
   const asked = formatAmount(pending.buyerCents, row.currency);
   const current = formatAmount(row.buyerPriceCents, row.currency);
   if (pending.isTakenBack) {
     const how = pending.confirmBy === 'email' ? 'ignore the e-mail' : 'decline it on your phone';
     return `The price change to ${asked} is being cancelled; ${how}. Still listed at ${current}.`;
   }
-  return `Price change to ${asked} is waiting for ${where}. Still listed at ${current}.`;
+  // True also where it was declined, of which Steam tells nobody.
+  const where = pending.confirmBy === 'email' ? 'by e-mail' : 'on your phone';
+  return `Still listed at ${current}. The price changes to ${asked} once you confirm it ${where}.`;
 }
 
 export function pendingSubLine({ confirmBy, isTakenBack }: PendingPriceChange): string {

@@ -47,7 +47,7 @@ export function HeldNotice({ as, listings, onShow }: HeldNoticeProps) {
 function heldWords(as: HeldNoticeProps['as'], listings: number): { title: string; text: string } {
   const [is, them, they, theyAre] =
     listings === 1 ? ['is', 'it', 'it', 'it is'] : ['are', 'them', 'they', 'they are'];
-  const unwanted = `Confirmed, ${they} would be for sale though you took ${them} off the market, or at a price in other money than you meant.`;
+  const unwanted = `Confirmed, ${they} would be for sale though you took ${them} back, or at a price in other money than you meant.`;
   const held = `Steam is holding ${them} until you`;
   const unsold = `Until then ${theyAre} not on the market and cannot sell, though ${theyAre} in the list below.`;
   switch (as) {
