@@ -68,11 +68,18 @@ function writeUnsent(): Promise<void> {
 }
 
 function ofLastWindow(): Promise<Unsent> {
-  asked ??= caches
-    .match(`/${KEPT}`)
-    .then((kept) => kept?.json() ?? NOTHING)
-    .catch(() => NOTHING);
+  asked ??= readKept();
   return asked;
+}
+
+async function readKept(): Promise<Unsent> {
+  try {
+    const kept = await caches.match(`/${KEPT}`);
+    return (await kept?.json()) ?? NOTHING;
+  } catch {
+    // What the browser does not give must keep no account from being cleared.
+    return NOTHING;
+  }
 }
 
 async function write(unsent: Unsent): Promise<void> {
