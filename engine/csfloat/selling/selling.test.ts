@@ -657,6 +657,10 @@ test('what a hidden stall holds is asked for ever more rarely, until something b
   csfloat.delist('anna', listings[0]?.id ?? '');
   await askedWithin(60);
   expect(await askedWithin(60)).toBeGreaterThanOrEqual(4);
+  rig.setDeskClock(-10 * 60 * 60_000);
+  const afterSetBack = await askedWithin(60);
+  expect(afterSetBack).toBeGreaterThanOrEqual(2);
+  expect(afterSetBack).toBeLessThanOrEqual(8);
 });
 
 test("where CSFloat leaves out whether an item can be traded, Steam's word decides", async () => {

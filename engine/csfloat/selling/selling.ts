@@ -136,7 +136,9 @@ export class CsfloatSellingService implements ProofOwner {
       .map(listingRef)
       .map((ref) => {
         const last = latestOfRef(database, accountId, ref)?.started_at;
-        return { ref, startedAfter: last ? askedAgainAt(last, sinceMs) : at, since: at };
+        // By a clock that was set back since, the last look may lie hours ahead.
+        const isDated = last !== undefined && last <= at;
+        return { ref, startedAfter: isDated ? askedAgainAt(last, sinceMs) : at, since: at };
       })
       .filter(({ startedAfter }) => startedAfter <= at)
       .slice(0, MOST_ASKED_AT_ONCE);
