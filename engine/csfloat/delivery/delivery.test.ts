@@ -506,6 +506,14 @@ test.each(['before the desk knows', 'as the cancel arrives'])(
   },
 );
 
+test('one offer for two sales stays while CSFloat calls one by a word that the desk does not know', async () => {
+  const { rig, sales, ids, offer, press } = await sentTogether();
+  for (const id of ids) await press(id);
+  Object.assign(sales[1] ?? {}, { state: 'under_review' });
+  await rig.clock.forward(25 * MINUTE_MS);
+  expect(offer.state).toBe(OFFER.active);
+});
+
 test('an offer that the seller has sent elsewhere and taken back does not keep the desk from sending', async () => {
   const { csfloat, trades, look, sale, sends, press } = await accepted();
   trades.cancel(csfloat.deliver('anna', sale.id).id);
