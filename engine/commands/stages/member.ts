@@ -13,6 +13,7 @@ import { isDue } from './resends.ts';
 import { noteForProof, type StageRound } from './round.ts';
 import { sendMove, sendToMarket } from './sends.ts';
 import { settleStrayed } from './strayed.ts';
+import { takeOffFirst } from './take-off-first.ts';
 
 /** Does what can be done now for a member at this stage. */
 export async function advanceMember(
@@ -42,6 +43,8 @@ export async function advanceMember(
     return noteForProof(context, round, turn);
   }
   if (isMoveHop(hop.kind) && settleStrayed(context, round, turn)) return;
+  // What is for sale at a wrong price does not wait until a new listing could go out.
+  if (hop.kind === 'LIST' && takeOffFirst(context, turn)) return;
   if (!isDue(context, action)) return;
   if (isMoveHop(hop.kind)) await sendMove(context, round, turn);
   else await sendToMarket(context, round, turn);

@@ -15,7 +15,11 @@ function restsForPhone(
 ): boolean {
   if (stepId === null || !orders.isAtPhoneLimit(accountId, now())) return false;
   const hop = steps.step(stepId);
-  return hop !== undefined && steps.hops(hop).at(-1)?.kind === 'LIST' && !isMoveHop(hop.kind);
+  if (hop === undefined || isMoveHop(hop.kind)) return false;
+  const listing = orders.openSteamListingFor(accountId, hop.local_id ?? '');
+  // One that waits for the phone itself makes room there, and may be confirmed at its old price.
+  if (hop.kind === 'DELIST' && listing?.raw_bucket === 'PENDING_CONFIRMATION') return false;
+  return steps.hops(hop).at(-1)?.kind === 'LIST';
 }
 
 /** When the command sends again what was proven absent; never, where another service does that. */

@@ -168,10 +168,7 @@ function notSent(context: CommandContext, round: StageRound, turn: Turn, error: 
     else round.waiting.add(want);
     return;
   }
-  if (hop.kind === 'LIST' && takeOffFirst(context, turn)) {
-    context.wakeAt(round.run.stage, context.ports.clock.now().getTime());
-    return;
-  }
+  if (hop.kind === 'LIST' && takeOffFirst(context, turn)) return;
   database.transaction(() => {
     steps.refuse(action.id, errorText(error), now());
     work.follow(hop, now());

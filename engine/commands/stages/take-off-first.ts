@@ -7,6 +7,8 @@ import type { Turn } from './round.ts';
  */
 export function takeOffFirst(context: CommandContext, { hop, action }: Turn): boolean {
   const { database, orders, steps, now } = context;
+  // While this waited for its turn, it may have been stopped, or replaced by a newer price.
+  if (database.action(action.id)?.state !== 'READY') return false;
   const listingId = orders.listingInTheWay(hop);
   if (listingId === null) return false;
   const { id, command_id: commandId, account_id: accountId, local_id: localId, ordinal } = hop;
@@ -17,5 +19,6 @@ export function takeOffFirst(context: CommandContext, { hop, action }: Turn): bo
     const about = { commandId, accountId, localId, ordinal, params: { listingId } };
     steps.insert({ id: `${id}:${ordinal}`, kind: 'DELIST', ...about, now: now() });
   });
+  context.wakeAt({ commandId, accountId }, context.ports.clock.now().getTime());
   return true;
 }
