@@ -58,6 +58,16 @@ test.each([
   },
 );
 
+test('a listing that never reached Steam goes out after an outage, though the reads are seldom by then', async () => {
+  const { rig, market, web, submit } = await openMarketDesk();
+  web.arrange('market-sell', 'lost');
+  web.arrange('market-listings', 'down', 1000);
+  await submit('LIST', 1000);
+  await rig.clock.forward(20 * MINUTE);
+  web.mend('market-listings');
+  await rig.until(() => market.listings(accountId).length > 0, 150 * MINUTE);
+});
+
 test.each([
   ['said yes to', undefined, 4],
   ['took without a clear answer', 'garbled', 2],
@@ -75,7 +85,7 @@ test.each([
 
 test.each([
   ['confirm', 'OPEN proven', DONE],
-  ['decline', 'ENDED_LAPSED probable', [['FAILED', 'It was not confirmed on the phone']]],
+  ['decline', 'ENDED_LAPSED probable', [['FAILED', 'It was not confirmed']]],
 ] as const)(
   'a listing waits for the phone, and is not resent, until the owner does %s',
   async (answer, end, told) => {
@@ -128,10 +138,7 @@ test('a listing that is repriced elsewhere before it is seen is not told at the 
 
 test.each([
   [false, 'It is listed now for you to receive 5.00 JPY, and not at this price'],
-  [
-    true,
-    expect.stringMatching(/^It would be listed .* 5\.00 JPY, and not .* Decline it while it waits/),
-  ],
+  [true, expect.stringMatching(/^It would be listed .* 5\.00 JPY, and not .* Decline it/)],
 ])(
   'a listing is not as asked for where the wallet has just changed its money (waits for the phone: %s)',
   async (waits, told) => {
@@ -218,7 +225,7 @@ test('a listing that is declined before any walk sees it is not asked for again'
   desk.market.account(accountId).confirms.listings = true;
   desk.web.onChange = () => desk.market.decline(accountId);
   const sale = await desk.submit('LIST', 1000);
-  expect(await sale.ended()).toEqual([['FAILED', 'It was not confirmed on the phone']]);
+  expect(await sale.ended()).toEqual([['FAILED', 'It was not confirmed']]);
   expect(heard).toHaveLength(1);
 });
 

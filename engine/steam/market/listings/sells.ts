@@ -19,7 +19,6 @@ import { type AttemptRow, attemptsOf } from '#engine/db/work/attempts.ts';
 import {
   actionAnsweredAt,
   communityLook,
-  evidenceGrade,
   marketShowsBy,
   provesAction,
 } from '#engine/db/work/evidence.ts';
@@ -46,7 +45,7 @@ const SHOWN_WITHIN_MS = 20_000;
 /** For so long, a page without the listing says less than Steam's own yes. */
 const TAKEN_IS_SHOWN_WITHIN_MS = 5 * 60_000;
 
-const UNCONFIRMED = 'It was not confirmed on the phone';
+const UNCONFIRMED = 'It was not confirmed';
 
 interface SellParams {
   priceReceiveCents: number;
@@ -218,7 +217,7 @@ export class Sells {
       if (!isShown || !provesAction(database, action, walk, false)) return { kind: 'too-early' };
       if (listing.raw_bucket === 'PENDING_CONFIRMATION') {
         if (isInMoneyMeant(listing, asked)) return { kind: 'waits-for-phone' };
-        const reason = `It would be listed ${receivedFor(listing)}, and not at this price. Decline it while it waits in the Steam mobile app`;
+        const reason = `It would be listed ${receivedFor(listing)}, and not at this price. Decline it in the Steam app, or ignore the e-mail`;
         return { kind: 'not-as-asked', reason };
       }
       if (isAsAsked(listing, asked)) return { kind: 'listed' };
@@ -266,16 +265,15 @@ export class Sells {
     const item = database.itemByLocalId(action.account_id, action.target_id);
     const shown = item && !isNotFound && communityLook(database, item, now());
     if (shown && shown.value.started_at >= missedSince) return this.absence(action);
-    const inventory = evidenceGrade(
-      database,
+    // However old by now: read seldom, inventory and listings may never both be fresh.
+    const inventory = database.latestCompleteObservation(
       action.account_id,
-      mainInventoryRef,
-      now(),
-      true,
-      action,
+      mainInventoryRef.surface,
     );
     const isLookedFor =
-      inventory.grade === 'SATISFIED' && inventory.value.started_at >= missedSince;
+      inventory !== undefined &&
+      inventory.started_at >= missedSince &&
+      provesAction(database, action, inventory, true);
     if (!isLookedFor) return { kind: 'too-early' };
     return isNotFound || this.isUnsold(action) ? this.absence(action) : { kind: 'perhaps-sold' };
   }
