@@ -38,6 +38,20 @@ export const isConfirmedByEmailSql = (actionId: Sql, accountId: Sql): Sql => sql
   )
 `;
 
+const BY_EMAIL = sql`
+  SELECT ${isConfirmedByEmailSql(sql`request.actionId`, sql`request.accountId`)}
+  FROM (SELECT ? AS accountId, ? AS actionId) AS request
+`;
+
+export function isConfirmedByEmail(
+  record: RecordConnection,
+  accountId: string,
+  actionId: string | null,
+): boolean {
+  const isIt = record.statement<[string, string | null], 0 | 1>(BY_EMAIL).pluck();
+  return isIt.get(accountId, actionId) === 1;
+}
+
 const IN_ANSWER = sql`SELECT ${answerNamesEmailSql(sql`answer`)} FROM (SELECT ? AS answer)`;
 
 /** Keeps the way that Steam's stored answer names, if it names one. */

@@ -105,11 +105,6 @@ export function asksForConfirmation(answer: Fields): boolean {
   return confirmationFlags.some((flag) => answer[flag] === true);
 }
 
-/** Whether it sent the person a link for that by e-mail, and did not ask the phone. */
-export function asksByEmail(answer: Fields): boolean {
-  return answer.needs_email_confirmation === true && answer.needs_mobile_confirmation !== true;
-}
-
 const OFFER = sql`SELECT * FROM trade_offer WHERE account_id = ? AND offer_id = ?`;
 
 export function tradeOffer(

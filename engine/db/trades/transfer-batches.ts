@@ -1,4 +1,5 @@
 import { account } from '#engine/db/accounts.ts';
+import { isConfirmedByEmail } from '#engine/db/confirmations/way.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
 import { latestObservation, type ObservationRow } from '#engine/db/reads/observations.ts';
@@ -12,13 +13,7 @@ import { type TransferDetailRow, transferDetail } from '#engine/db/work/transfer
 import type { Fields } from '#shared/json.ts';
 import { accountIdFromSteamId64 } from '#shared/steam-id.ts';
 import type { TradeLineRow, TradeSide } from './lines.ts';
-import {
-  asksByEmail,
-  asksForConfirmation,
-  liveSentOffers,
-  offersSaying,
-  tradeOffer,
-} from './offers.ts';
+import { asksForConfirmation, liveSentOffers, offersSaying, tradeOffer } from './offers.ts';
 import { isBatchEnded, type TransferState, transferWords } from './transfers.ts';
 
 /** One Steam asset that a transfer gives away. */
@@ -134,10 +129,9 @@ function words(
     send.offer_id === null ? undefined : tradeOffer(record, send.account_id, send.offer_id);
   const answer = accept?.action_id ? attemptResponse(record, accept.action_id) : {};
   const acceptNeedsConfirmation = asksForConfirmation(answer);
-  const isConfirmedByEmail =
-    send.action_id !== null && asksByEmail(attemptResponse(record, send.action_id));
+  const byEmail = isConfirmedByEmail(record, send.account_id, send.action_id);
   const hops = { retrieves, send, accept, cancel, offer };
-  return transferWords({ ...hops, isConfirmedByEmail, acceptNeedsConfirmation });
+  return transferWords({ ...hops, isConfirmedByEmail: byEmail, acceptNeedsConfirmation });
 }
 
 const ASSETS = sql`

@@ -283,7 +283,7 @@ test('what its owner declines on the phone while he plays can be listed anew at 
   await rig.clock.forward(40 * MINUTE);
   market.decline('anna');
   await rig.until(() => hops(commandId)[0]?.startsWith('LIST FAILED'), 30 * MINUTE);
-  expect(hops(commandId)).toEqual(['LIST FAILED: It was not confirmed on the phone']);
+  expect(hops(commandId)).toEqual(['LIST FAILED: It was not confirmed']);
   await submit('LIST', item);
   await rig.until(() => market.listings('anna').length === 1);
 });
