@@ -1,7 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { type ActionRow, actionOfHop } from './actions.ts';
-import { latestAttempt } from './attempts.ts';
+import { type AttemptRow, latestAttempt } from './attempts.ts';
 import type { StepRow } from './steps.ts';
 
 /**
@@ -39,4 +39,27 @@ export function isHopUnsent(record: RecordConnection, hop: StepRow): boolean {
   if (carried !== undefined) return isActionUnsent(record, carried);
   // An item that CSFloat has yet to show is not for sale there either.
   return hop.state === 'QUEUED' || hop.kind === 'CSFLOAT_AWAIT_VENUE';
+}
+
+/**
+ * Whether Steam may or may not have made a listing, as its answer told nothing. If it has not, the listing
+ * would go out again, and a stop keeps it from that.
+ */
+export function isListingUnanswered(
+  kind: string | null,
+  { state, resolution }: Pick<ActionRow, 'state' | 'resolution'>,
+  outcome: AttemptRow['outcome'],
+): boolean {
+  const isOpen = state === 'AWAITING_OBSERVATION' && resolution === null;
+  return kind === 'CREATE_SELL_LISTING' && isOpen && outcome !== 'SUBMITTED';
+}
+
+export function isHopUnanswered(record: RecordConnection, hop: StepRow): boolean {
+  const carried = isFinalStep(hop) ? undefined : actionOfHop(record, hop);
+  if (carried === undefined) return false;
+  return isListingUnanswered(
+    carried.kind,
+    carried,
+    latestAttempt(record, carried.id)?.outcome ?? null,
+  );
 }

@@ -4,6 +4,7 @@ import { type ActionState, openStepStatesSql } from '#engine/db/schema/alphabets
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { AttemptRow } from '#engine/db/work/attempts.ts';
 import {
   carryingActionIdSql,
   commandMemberStateSql,
@@ -25,6 +26,7 @@ export interface StoredWork extends ShownWork {
   /** How often the carrying action was sent, and when its last answer asked to come again. */
   attempts: number;
   retryAfter: string | null;
+  outcome: AttemptRow['outcome'];
   /** It asked the whole computer for patience, and did not merely put this off. */
   isPatienceAsked: 0 | 1;
   /** Until then Steam takes no new price for the listing. */
@@ -159,6 +161,7 @@ const ROWS = sql`
       NULL
     ) AS hashName,
     a.resolution, (${ATTEMPTS}) AS attempts, ${ofLastAttempt(sql`retry_after`)} AS retryAfter,
+    ${ofLastAttempt(sql`outcome`)} AS outcome,
     IFNULL(${ofLastAttempt(IS_PATIENCE_ASKED)}, 0) AS isPatienceAsked,
     (${REPRICE_READY}) AS repriceReadyAt, s.params_json ->> '$.casketId' AS casketId,
     own.state AS ownState, (${GOES_ON}) AS goesOn,
