@@ -141,7 +141,10 @@ function unprovenResends({ raw }: TradingDatabase, startsMs: readonly number[]):
     attemptsOf.all(action.id).flatMap((before, index, attempts) => {
       const again = attempts[index + 1];
       if (!again || before.outcome === 'DEFINITIVELY_REJECTED') return [];
-      const lostMs = startsMs.find((startMs) => startMs >= Date.parse(before.started_at)) ?? 0;
+      // Where the clock was set back, earlier starts may be dated later than the one that came next.
+      const startedMs = Date.parse(before.started_at);
+      const laterMs = startsMs.filter((startMs) => startMs >= startedMs);
+      const lostMs = laterMs.length > 0 ? Math.min(...laterMs) : 0;
       const span = {
         accountId: action.account_id,
         sentAt: before.started_at,
