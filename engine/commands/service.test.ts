@@ -27,6 +27,19 @@ test.each(['stopped first', 'not stopped'])(
   },
 );
 
+test.each([false, true])(
+  'a wrong price that was put off does not go out when its correction is refused (one by one: %s)',
+  async (oneByOne) => {
+    const { rig, market, web, submit } = await openMarketDesk();
+    web.arrange('market-sell', PUT_OFF);
+    const slip = await submit('LIST', 1590);
+    await rig.clock.forward(5000);
+    await expect(submit('LIST', 190_000_000, { oneByOne })).rejects.toThrow('Steam sells nothing');
+    await rig.clock.forward(30 * MINUTE);
+    expect([slip.hops()[0]?.state, market.listings(accountId)]).toEqual(['FAILED', []]);
+  },
+);
+
 test('a new price takes the place of a buy order that Steam has put off, and its money', async () => {
   const desk = await openMarketDesk();
   const { create, orders, reserved } = buyingOn(desk);

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { takeBackForPerson } from '#engine/db/holdings/authority.ts';
-import { supersedeOlder, takenMeanwhile } from '#engine/db/work/enqueue.ts';
+import { supersedeOlder, supersedeOlderPrices, takenMeanwhile } from '#engine/db/work/enqueue.ts';
 import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { CommandContext } from '../context.ts';
@@ -111,6 +111,7 @@ export class Preparation {
         };
         const state = refusal ? 'REJECTED' : 'PREPARED';
         database.insertCommandMember(memberRow(input.commandId, meant, state));
+        if (refusal) this.giveUpOldPrice(member);
       }
       takeBackForPerson(database, input.authority, input.commandId, free, context.now());
       if (isLast) this.finish([...this.admitted, ...free]);
@@ -143,6 +144,12 @@ export class Preparation {
     );
   }
 
+  private giveUpOldPrice(member: MemberInput): void {
+    const { database, now } = this.context;
+    const { authority = 'HUMAN', commandId } = this.input;
+    if (authority === 'HUMAN') supersedeOlderPrices(database, commandId, member, now());
+  }
+
   private reject(failure: unknown): void {
     const { database, work, now } = this.context;
     const { commandId, kind, manifestToken } = this.input;
@@ -155,6 +162,7 @@ export class Preparation {
       database.setCommandState(commandId, 'REJECTED', reason);
       for (const member of unwritten) {
         database.insertCommandMember(memberRow(commandId, member, 'PREPARED'));
+        this.giveUpOldPrice(member);
       }
       for (const accountId of work.endPreparedMembers(commandId, 'REJECTED')) {
         database.addEvent(accountId, 'command-rejected', { commandId, kind, reason }, now());

@@ -80,10 +80,36 @@ const PREPARED = sql`
 export function supersedeOlder(
   record: RecordConnection,
   commandId: string,
-  { accountId, localId }: { accountId: string; localId: string },
+  member: { accountId: string; localId: string },
   now: string,
 ): void {
-  const isReplaced = (other: string) => other !== commandId && replaces(record, commandId, other);
+  giveUp(record, member, (other) => other !== commandId && replaces(record, commandId, other), now);
+}
+
+/**
+ * Gives up the earlier prices of an item for which a new one was refused. Whoever corrects a price no
+ * longer wants the old one, whatever became of the correction.
+ */
+export function supersedeOlderPrices(
+  record: RecordConnection,
+  commandId: string,
+  member: { accountId: string; localId: string },
+  now: string,
+): void {
+  const isPrice = (kind: string) => kind === 'LIST' || kind === 'RELIST' || kind === 'REPRICE';
+  const isOldPrice = (other: string) => {
+    const kinds = kindsInOrder(record, commandId, other);
+    return kinds !== undefined && isPrice(kinds.newer) && isPrice(kinds.older);
+  };
+  giveUp(record, member, isOldPrice, now);
+}
+
+function giveUp(
+  record: RecordConnection,
+  { accountId, localId }: { accountId: string; localId: string },
+  isReplaced: (commandId: string) => boolean,
+  now: string,
+): void {
   record.transaction(() => {
     const hops = record.statement<[string, string], Pick<StepRow, 'id' | 'command_id'>>(OPEN_HOPS);
     for (const { id, command_id: other } of hops.all(accountId, localId)) {
@@ -138,11 +164,14 @@ const KINDS_IN_ORDER = sql`
   WHERE newer.id = ? AND older.id = ?
 `;
 
-/** Without the protection against double listing, an item may be for sale on both venues. */
-function replaces(record: RecordConnection, newer: string, older: string): boolean {
-  const kinds = record
+const kindsInOrder = (record: RecordConnection, newer: string, older: string) =>
+  record
     .statement<[string, string], { newer: string; older: string }>(KINDS_IN_ORDER)
     .get(newer, older);
+
+/** Without the protection against double listing, an item may be for sale on both venues. */
+function replaces(record: RecordConnection, newer: string, older: string): boolean {
+  const kinds = kindsInOrder(record, newer, older);
   if (kinds === undefined) return false;
   const [here, there] = [REPLACEABLE[kinds.newer], REPLACEABLE[kinds.older]];
   if (here === undefined || there === undefined) return false;
