@@ -13,7 +13,7 @@ import type { StageRound, Turn } from '../stages/round.ts';
 import { sendToMarket } from '../stages/sends.ts';
 import { awaitsConfirmation } from './withdrawals.ts';
 
-const LONGEST_HOLD_MS = 60 * 60_000;
+const LONGEST_HOLD_MS = 10 * 60_000;
 
 /** Does what can be done now for an EDIT_PRICE hop. The caller holds the account's lock. */
 export async function advancePriceEdit(

@@ -126,15 +126,18 @@ test.each([
   expect([desk.listing.priceCents, desk.edits.length]).toEqual([1200, 2]);
 });
 
-test('a cooldown ends in its time though the clock was set back', async () => {
-  const desk = await openDesk();
-  desk.web.arrange('market-reprice', COOLDOWN);
-  const change = await desk.submit('REPRICE', 1100);
-  await desk.rig.until(() => desk.edits.length === 1);
-  await desk.rig.clock.forward(SECOND);
-  desk.rig.setDeskClock(-24 * 60 * MINUTE);
-  expect(await change.ended(30 * MINUTE)).toEqual(DONE);
-});
+test.each([1, 24])(
+  'a cooldown ends in minutes though the clock was set back by %i h',
+  async (hours) => {
+    const desk = await openDesk();
+    desk.web.arrange('market-reprice', COOLDOWN);
+    const change = await desk.submit('REPRICE', 1100);
+    await desk.rig.until(() => desk.edits.length === 1);
+    await desk.rig.clock.forward(SECOND);
+    desk.rig.setDeskClock(-hours * 60 * MINUTE);
+    expect(await change.ended(15 * MINUTE)).toEqual(DONE);
+  },
+);
 
 test('a price can follow one that was just withdrawn though the clock was set back', async () => {
   const desk = await openDesk();
