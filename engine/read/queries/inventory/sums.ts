@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { currentStatus } from '#engine/db/csfloat/connections.ts';
 import { csfloatOpenSaleSql } from '#engine/db/csfloat/words.ts';
 import { itemCannotTradeSql, itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
@@ -161,17 +162,22 @@ const SOLD = sql`
     AND sale.seller_steam_id = (SELECT steam_id64 FROM account WHERE id = sale.account_id)
 `;
 
-/** What the account holds of each chosen kind and wear. Of a unit that is sold, the money is counted already. */
+/**
+ * What the account holds of each chosen kind and wear. Of a unit that is sold, the money is counted
+ * already, unless nobody reads what CSFloat owes the account.
+ */
 export function positionsOf(
   record: RecordConnection,
   accountId: string,
   choice: Choice,
 ): InventoryPositionRow[] {
+  const isMoneyTold = currentStatus(record, accountId)?.pending_cents != null;
+  const units = chosen(accountId, choice);
   const sum = () =>
     sumUnits(
       record,
       accountId,
-      andWhere(chosen(accountId, choice), sql`item.rowid NOT IN (${SOLD})`, accountId),
+      isMoneyTold ? andWhere(units, sql`item.rowid NOT IN (${SOLD})`, accountId) : units,
       KIND_AND_WEAR,
       (totals, { wearBand = null, floats = '[]' }): InventoryPositionRow => ({
         ...totals,
@@ -179,5 +185,6 @@ export function positionsOf(
         floats: JSON.parse(floats),
       }),
     );
-  return remembered(record, accountId, `positions ${choice.name}`, sum, choice.asOf);
+  const question = `positions ${choice.name}${isMoneyTold ? ' not sold' : ''}`;
+  return remembered(record, accountId, question, sum, choice.asOf);
 }
