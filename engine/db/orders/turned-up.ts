@@ -45,6 +45,7 @@ const TOLD_OTHERWISE = sql`
   WHERE listing.account_id = @accountId AND listing.venue = 'steam' AND listing.side = 'SELL'
     AND listing.state IN ('OPEN', 'OPEN_UNTRANSACTABLE') AND listing.last_seen_obs = @observationId
     AND listing.price_cents = request.params_json ->> '$.priceReceiveCents'
+    AND COALESCE(listing.currency = request.params_json ->> '$.currency', TRUE)
     AND request.state = 'FAILED'
     AND (request.error = 'superseded' OR request.resolution IS 'OBSERVED_NOT_APPLIED')
     AND hop.kind = 'LIST' AND hop.state IN ('FAILED', 'STOPPED')
