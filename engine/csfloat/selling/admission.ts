@@ -205,6 +205,7 @@ export function queueEdit(
       assetId: listing.asset_id ?? '',
       listingId,
       priceCents,
+      ...(priceCents !== null && { priceCentsBefore: listing.price_cents }),
       ...(force && priceCents !== null && { force }),
     };
     steps.adoptCommand(commandId, kind, now(), authority);

@@ -372,6 +372,42 @@ test.each([
   expect(heard).toHaveLength(1);
 });
 
+const COME_BACK = json({}, 429, { 'Retry-After': '300' });
+
+test.each(['listing', 'reprice'])(
+  'a wrong price of a %s that CSFloat has put off does not go out while its correction is looked into, or refused',
+  async (what) => {
+    const { rig, csfloat, web, look, list, submit, ended } = await openAnnasDesk();
+    const listing = what === 'reprice' ? csfloat.list('anna', '101', 80_000) : undefined;
+    await look();
+    const ask = (priceCents: number) =>
+      listing
+        ? submit({ type: 'csfloat.reprice', listingId: listing.id, priceCents })
+        : list(['101'], priceCents);
+    web.arrange(listing ? 'csfloat-reprice' : 'csfloat-list', COME_BACK);
+    const slip = await ask(900);
+    await rig.clock.forward(4.8 * MINUTE_MS);
+    for (const route of ['trade-offers', 'csfloat-stall', 'csfloat-listing'])
+      web.arrange(route, 'lost', 2);
+    await expect(ask(90_000)).rejects.toThrow('Refresh');
+    expect((await ended(slip, 0))[0]).toContain('FAILED: Superseded by a later request');
+    await rig.clock.forward(30 * MINUTE_MS);
+    expect(csfloat.stall('anna').map(({ price }) => price)).toEqual(listing ? [80_000] : []);
+  },
+);
+
+test('a price that CSFloat has put off does not replace the one that its trader has set there since', async () => {
+  const { web, listing, listingId, submit, hops, rig, ended } = await withListing();
+  web.arrange('csfloat-reprice', COME_BACK);
+  const commandId = await submit({ type: 'csfloat.reprice', listingId, priceCents: 600 });
+  await rig.until(() => hops(commandId)[0]?.includes('RETRYING'));
+  listing.price = 1500;
+  expect((await ended(commandId))[0]).toContain(
+    "FAILED: The listing's price was changed to $15.00",
+  );
+  expect(listing.price).toBe(1500);
+});
+
 test('a reprice is proven by its answer, and the next one keeps its distance unless forced', async () => {
   const { rig, web, listing, listingId, submit, ended } = await withListing();
   const reads = web.watch('csfloat-listing');

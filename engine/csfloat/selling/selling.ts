@@ -3,6 +3,7 @@ import { accountRef, latestOfRef, type Surface } from '#engine/db/reads/surfaces
 import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { csfloatListingLooks } from '#engine/db/work/awaited-looks.ts';
+import { giveUpUnsent } from '#engine/db/work/enqueue.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
 import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
@@ -26,6 +27,8 @@ const ELIGIBILITY_SURFACES: Surface[] = [
   'steam-trade-offers',
   'csfloat-inventory',
 ];
+
+const PRICE_COMMANDS = ['CSFLOAT_CREATE', 'CSFLOAT_REPRICE'];
 
 const ASKS_AGAIN_AFTER_MS = 20 * 60_000;
 /** A stall may be hidden for weeks, and nothing become of its listings. */
@@ -57,6 +60,7 @@ export class CsfloatSellingService implements ProofOwner {
     const accountIds = new Set(command.members.map(({ accountId }) => accountId));
     const priority = command.authority === 'STRATEGY' ? 'work' : 'person';
     if (context.database.command(command.commandId) === undefined) {
+      if (priority === 'person') this.giveUpOldPrices(command.members);
       const read = async (accountId: string) => {
         if (priority === 'person') {
           await context.reads.ensureFresh(accountId, ['csfloat-inventory'], priority);
@@ -83,6 +87,8 @@ export class CsfloatSellingService implements ProofOwner {
     const { context } = this;
     const edit = { accountId, listingId, priceCents: priceCents ?? null, force };
     if (context.database.command(commandId) === undefined) {
+      const localId = context.ledger.contract(accountId, listingId)?.local_id;
+      if (localId && authority === 'HUMAN') this.giveUpOldPrices([{ accountId, localId }]);
       await readStale(context, accountId, ['csfloat-account-status'], 'person');
       await readAll(context, accountId, staleOfEdit(context, edit), 'person');
       // The stall may have told nothing of this listing.
@@ -91,6 +97,15 @@ export class CsfloatSellingService implements ProofOwner {
     const hop = queueEdit(context, commandId, edit, authority);
     this.schedule(accountId);
     return hop;
+  }
+
+  /**
+   * Whoever asks for another price no longer wants the old one, which must not go out while the new one is
+   * looked into, nor once it was refused.
+   */
+  private giveUpOldPrices(members: readonly { accountId: string; localId: string }[]): void {
+    const { database, now } = this.context;
+    for (const member of members) giveUpUnsent(database, PRICE_COMMANDS, member, now());
   }
 
   /** Reads the stall and what became of each listing that left it; for `eligibility`, what may be listed. */

@@ -94,7 +94,7 @@ function looksFor(
 function edition(context: CsfloatContext, hop: StepRow): Change {
   const { ports, reads, signals } = context;
   const { account_id: accountId } = hop;
-  const { priceCents, force = false } = listingTermsOf(context, hop);
+  const { priceCents, priceCentsBefore, force = false } = listingTermsOf(context, hop);
   const listingId = hop.target_id ?? '';
   const isCancel = hop.kind === 'CSFLOAT_CANCEL';
   const edit: Edit = {
@@ -108,7 +108,13 @@ function edition(context: CsfloatContext, hop: StepRow): Change {
     changedText,
     stale: () => staleOfEdit(context, edit),
     isUnread: () => isEditUnread(context, edit),
-    check: () => validateEdit(context, edit),
+    check() {
+      const { price_cents: cents } = validateEdit(context, edit);
+      if (cents === (priceCentsBefore ?? cents)) return;
+      throw new Error(
+        `The listing's price was changed to $${(cents / 100).toFixed(2)} on CSFloat since this one was asked for; ask again if you still want it`,
+      );
+    },
     send: (ref) =>
       edit.priceCents === null
         ? ports.csfloat.listings.cancel(accountId, ref, listingId)

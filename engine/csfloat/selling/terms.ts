@@ -15,6 +15,8 @@ export interface ListingTerms extends Admitted {
   listingId: string | null;
   /** What the buyer pays; null for a cancel. */
   priceCents: number | null;
+  /** Of a reprice: what the buyer paid when it was asked for. */
+  priceCentsBefore?: number;
   /** A person changes the price sooner than its pacing allows. */
   force?: true;
   /** Only on the hop that takes the item out of this storage unit. */

@@ -16,7 +16,7 @@ import {
   type NewAction,
   setActionState,
 } from './actions.ts';
-import { setCommandMember, settleCommand } from './commands.ts';
+import { command, setCommandMember, settleCommand } from './commands.ts';
 import { endHop } from './hop-ends.ts';
 import { type StepRow, step } from './steps.ts';
 import { isActionUnsent, isHopUnsent } from './unsent.ts';
@@ -102,6 +102,17 @@ export function supersedeOlderPrices(
     return kinds !== undefined && isPrice(kinds.newer) && isPrice(kinds.older);
   };
   giveUp(record, member, isOldPrice, now);
+}
+
+/** Gives up what such commands were still to do with an item, and lets stand what is at its venue. */
+export function giveUpUnsent(
+  record: RecordConnection,
+  commandKinds: readonly string[],
+  member: { accountId: string; localId: string },
+  now: string,
+): void {
+  const isMeant = (other: string) => commandKinds.includes(command(record, other)?.kind ?? '');
+  giveUp(record, member, isMeant, now);
 }
 
 function giveUp(
