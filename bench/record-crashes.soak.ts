@@ -4,7 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { Worker } from 'node:worker_threads';
+import { RecordConnection } from '#engine/db/connection.ts';
 import { TradingDatabase } from '#engine/db/database.ts';
+import { openRecordToRead } from '#engine/db/schema/install.ts';
 import { RandomWork } from './random-work.ts';
 import { faultsOf } from './record-faults.ts';
 
@@ -16,12 +19,21 @@ const STDOUT = 1;
 /** The program that is killed. It tells the number of each piece of work once it is committed. */
 function workUntilKilled(path: string, seed: number): void {
   const database = new TradingDatabase(path);
+  database.leaveLogToOthers();
+  new Worker(fileURLToPath(import.meta.url), { argv: ['empty', path] });
   const work = new RandomWork(database, randomFrom(seed));
   for (let serial = lastSerial(database) + 1; ; serial += 1) {
     work.step();
     database.addEvent('anna', 'soak-step', { serial }, database.now());
     writeSync(STDOUT, `${serial}\n`);
   }
+}
+
+/** As the desk's threads do it, but so often that many a kill meets it. */
+function emptyLogs(path: string): void {
+  const now = () => new Date().toISOString();
+  const record = new RecordConnection(openRecordToRead(path), now);
+  setInterval(() => record.emptyLog(), 5);
 }
 
 function lastSerial(database: TradingDatabase): number {
@@ -97,4 +109,5 @@ async function soak(kills: number, seed: number): Promise<void> {
 
 const [first = '200', second = String(Date.now() % 1_000_000), third = '0'] = process.argv.slice(2);
 if (first === 'work') workUntilKilled(second, Number(third));
+else if (first === 'empty') emptyLogs(second);
 else await soak(Number(first), Number(second));

@@ -1,6 +1,11 @@
-import { expect, test } from 'vitest';
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { RecordConnection } from './connection.ts';
+import { openRecord } from './schema/install.ts';
 import { sql } from './sql.ts';
-import { openTestRecord, putAccount, rowsOf } from './testing.ts';
+import { noon, openTestRecord, putAccount, rowsOf } from './testing.ts';
 
 const names = sql`SELECT id FROM account`;
 
@@ -72,4 +77,22 @@ test('a read leaves no transaction open, and ends none that it was part of', () 
     expect(record.reading(() => 1)).toBe(1);
     expect(record.raw.inTransaction).toBe(true);
   });
+});
+
+test('a log that is left to others stays bounded also when nobody empties it', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kestrova-log-'));
+  const path = join(folder, 'trading.sqlite');
+  const record = new RecordConnection(
+    openRecord(path, () => noon),
+    () => noon,
+  );
+  onTestFinished(() => {
+    record.close();
+    rmSync(folder, { recursive: true });
+  });
+  record.raw.exec('CREATE TABLE stuff (bytes)');
+  record.leaveLogToOthers();
+  const fill = sql`INSERT INTO stuff VALUES (zeroblob(30000000))`;
+  for (let write = 0; write < 4; write += 1) record.statement(fill).run();
+  expect(statSync(`${path}-wal`).size).toBeLessThan(100_000_000);
 });

@@ -4,6 +4,14 @@ import { type Sql, sql } from './sql.ts';
 
 const STATEMENT_CACHE_LIMIT = 2000;
 
+/** 64 MB. */
+const MOST_PAGES_IN_LOG = 16_384;
+const MOST_ROUNDS = 5;
+
+interface Checkpoint {
+  checkpointed: number;
+}
+
 const REWRITE = sql`UPDATE schema_migration SET applied_at = applied_at`;
 
 class TransactionTakenBack extends Error {
@@ -124,6 +132,24 @@ export class RecordConnection {
   /** A write that waits for another program has the whole engine wait. */
   setPatience(ms: number): void {
     this.raw.pragma(`busy_timeout = ${ms}`);
+  }
+
+  /**
+   * Leaves it to others to copy what was written out of the log, which takes longer than most writes.
+   * Should they fail to for long, a write here does it after all, so that the log stays bounded.
+   */
+  leaveLogToOthers(): void {
+    this.raw.pragma(`wal_autocheckpoint = ${MOST_PAGES_IN_LOG}`);
+  }
+
+  /** Copies out of the log what no open read needs there, while others write on. */
+  emptyLog(): void {
+    // Only where nothing came meanwhile does the next write begin the log anew.
+    for (let copied = -1, round = 0; round < MOST_ROUNDS; round += 1) {
+      const [{ checkpointed }] = this.raw.pragma('wal_checkpoint(PASSIVE)') as [Checkpoint];
+      if (checkpointed === copied) return;
+      copied = checkpointed;
+    }
   }
 
   /** Fails unless something can be written now. */

@@ -91,6 +91,7 @@ class EngineRuntime {
     this.engine = engine;
     const asked = parsePurgeSwitch(switches);
     const purge = asked && (await runPurge(engine, asked));
+    database.leaveLogToOthers();
     const route = engineCommandRouter(engine, (read) => readers.ask(read));
     this.channel.post({ kind: 'ready', purge });
     this.channel.handle('request', ({ id, command, known }) => {

@@ -11,14 +11,26 @@ import type { AnsweredRead, AskedRead } from './record-reader.ts';
 // A thread that reads the record for the window. It starts before the record is open, which an
 // older version's may take long to become, and so opens it with the first read.
 
+const EMPTY_LOG_MS = 1000;
+
 let now = '';
 let held: HeldAccounts = new Map();
 let handlers: Map<string, (command: never) => unknown> | undefined;
 
 function openHandlers(): Map<string, (command: never) => unknown> {
   const record = new RecordConnection(openRecordToRead(workerData), () => now);
+  setInterval(() => emptyLog(record), EMPTY_LOG_MS);
   const fromRecord = handlersFromRecord(record, new Views(record, record.now), () => held);
   return new Map(Object.entries(fromRecord));
+}
+
+/** Done here, it holds up none of the engine's accounts. */
+function emptyLog(record: RecordConnection): void {
+  try {
+    record.emptyLog();
+  } catch {
+    // The disk may be full or failing. What the log holds is safe there, and this comes again.
+  }
 }
 
 function answerTo(asked: AskedRead): AnsweredRead {

@@ -8,6 +8,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import { openRecord, openRecordToRead } from '#engine/db/schema/install.ts';
 import { noon, putAccount, putItem } from '#engine/db/testing.ts';
 import { sentCommandOf } from '#shared/engine-process.ts';
+import { patiently } from '#shared/testing.ts';
 import type { RecordRead } from '../router/from-record.ts';
 import { RecordReaders } from './record-reader.ts';
 
@@ -122,6 +123,19 @@ test('a long read of what is held keeps no other waiting', async () => {
   readers = new RecordReaders(() => busy.pop() ?? start());
   void heldItems();
   expect(await ask('waiting.open', { accountIds: ['anna'] })).toMatchObject({ rows: [] });
+});
+
+test('what the engine writes is copied out of the log for it', async () => {
+  record.leaveLogToOthers();
+  await heldItems();
+  for (let index = 0; index < 50; index += 1) buy(`item ${index}`);
+  const waiting = () => {
+    const [{ log, checkpointed }] = record.raw.pragma('wal_checkpoint(NOOP)') as [
+      { log: number; checkpointed: number },
+    ];
+    return log - checkpointed;
+  };
+  await expect.poll(waiting, patiently).toBe(0);
 });
 
 test('the thread cannot write, and lets go of the record before that is closed', async () => {
