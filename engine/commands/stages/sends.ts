@@ -123,8 +123,9 @@ async function hasBudget(
 /** The market checks a listing only after its budget let it through, so each refusal costs a turn. */
 function waitsForRead(context: CommandContext, round: StageRound, { hop }: Turn): boolean {
   const { database, steps, now } = context;
-  // What is to be listed anew is left on the market until it can be.
-  const isRelist = hop.kind === 'DELIST' && steps.hops(hop).at(-1)?.kind === 'LIST';
+  // What is to be listed anew is left on the market until it can be. What only turned up there at an
+  // older price is taken off at once.
+  const isRelist = hop.kind === 'DELIST' && database.command(hop.command_id)?.kind === 'RELIST';
   if (hop.kind !== 'LIST' && hop.kind !== 'EDIT_PRICE' && !isRelist) return false;
   // An old look does not tell the wallet's currency, and one that failed tells nothing of it.
   if (needsWallet(database, hop.account_id, now())) {

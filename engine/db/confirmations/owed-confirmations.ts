@@ -4,6 +4,7 @@ import { sighting } from './sightings.ts';
 import {
   awaitConfirmation,
   awaitingConfirmation,
+  noteUnheardPost,
   pressNotApplied,
   requestedConfirmation,
   stopAwaitingConfirmation,
@@ -17,6 +18,7 @@ export class OwedConfirmations extends RecordStore {
 
   readonly requestedConfirmation = on(this.record, requestedConfirmation);
   readonly awaitConfirmation = on(this.record, awaitConfirmation);
+  readonly noteUnheardPost = on(this.record, noteUnheardPost);
   readonly stopAwaitingConfirmation = on(this.record, stopAwaitingConfirmation);
   readonly awaitingConfirmation = on(this.record, awaitingConfirmation);
 }

@@ -2,7 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import { fieldsOf, parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { latestAttempt } from '#engine/db/work/attempts.ts';
+import { finishAttempt, latestAttempt, startAttempt } from '#engine/db/work/attempts.ts';
 
 /** A buy order that waits for the phone is READY: once confirmed, it has to be posted again. */
 export function awaitsConfirmation({ kind, state, resolution }: ActionRow): boolean {
@@ -23,6 +23,42 @@ export function confirmationAskedIn(answer: unknown): string | null {
   const { confirmation_id: id } = fieldsOf(confirmation);
   const isNamed = typeof id === 'string' || typeof id === 'number';
   return isNeeded === true && isNamed ? String(id) : null;
+}
+
+const NOTE_UNHEARD_POST = sql`
+  UPDATE attempt SET request_ref = json_set(request_ref, '$.unheardPost', ?) WHERE id = ?
+`;
+
+/**
+ * Notes when a buy order that waits for the phone was first posted again without an answer, or that Steam
+ * has answered since. Until then it may stand, and nobody else would know.
+ */
+export function noteUnheardPost(
+  record: RecordConnection,
+  actionId: string,
+  at: string | null,
+): void {
+  record.statement(NOTE_UNHEARD_POST).run(at, latestAttempt(record, actionId)?.id);
+}
+
+export function unheardPost(
+  record: RecordConnection,
+  { id }: Pick<ActionRow, 'id'>,
+): string | null {
+  const { unheardPost: at } = parseJsonObject(latestAttempt(record, id)?.request_ref);
+  return typeof at === 'string' ? at : null;
+}
+
+/**
+ * Leaves a buy order to the walks that is taken back while a post of it has no answer yet. Answers
+ * whether it is one.
+ */
+export function endUnheardWait(record: RecordConnection, action: ActionRow, now: string): boolean {
+  const postedAt = awaitsConfirmation(action) ? unheardPost(record, action) : null;
+  if (postedAt === null) return false;
+  const attemptId = startAttempt(record, action.id, postedAt);
+  finishAttempt(record, action.id, attemptId, 'AMBIGUOUS', null, now);
+  return true;
 }
 
 const MAKE_READY = sql`

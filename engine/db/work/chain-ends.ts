@@ -1,3 +1,4 @@
+import { endUnheardWait } from '#engine/db/confirmations/waits.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { endUnseenRequest } from '#engine/db/orders/buy-requests.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
@@ -72,6 +73,10 @@ export function stopCommand(record: RecordConnection, commandId: string, now: st
     endPreparedMembers(record, commandId, 'STOPPED');
     setCommandState(record, commandId, 'STOPPED');
     for (const hop of steps(record, commandId)) {
+      const carried = isFinalStep(hop) ? undefined : actionOfHop(record, hop);
+      if (carried !== undefined && endUnheardWait(record, carried, now)) {
+        mirror(record, carried.id, now);
+      }
       if (isHopUnsent(record, hop)) giveUp(record, hop, now);
     }
   });

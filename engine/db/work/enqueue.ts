@@ -83,7 +83,7 @@ export function supersedeOlder(
   member: { accountId: string; localId: string },
   now: string,
 ): void {
-  giveUp(record, member, (other) => other !== commandId && replaces(record, commandId, other), now);
+  giveUp(record, member, (other) => replaces(record, commandId, other), now);
 }
 
 /**

@@ -1,3 +1,4 @@
+import { awaitsConfirmation, unheardPost } from '#engine/db/confirmations/waits.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { type ActionRow, actionOfHop } from './actions.ts';
@@ -27,6 +28,7 @@ export function isUnsent(
 }
 
 export function isActionUnsent(record: RecordConnection, action: ActionRow): boolean {
+  if (awaitsConfirmation(action)) return unheardPost(record, action) === null;
   return isUnsent(action, latestAttempt(record, action.id)?.retry_after ?? null);
 }
 
@@ -42,24 +44,22 @@ export function isHopUnsent(record: RecordConnection, hop: StepRow): boolean {
 }
 
 /**
- * Whether Steam may or may not have made a listing, as its answer told nothing. If it has not, the listing
- * would go out again, and a stop keeps it from that.
+ * Whether Steam may or may not have made a listing or a buy order, as its answer told nothing. If it has
+ * not, the request would go out again, and a stop keeps it from that.
  */
-export function isListingUnanswered(
+export function isRequestUnanswered(
   kind: string | null,
   { state, resolution }: Pick<ActionRow, 'state' | 'resolution'>,
   outcome: AttemptRow['outcome'],
 ): boolean {
   const isOpen = state === 'AWAITING_OBSERVATION' && resolution === null;
-  return kind === 'CREATE_SELL_LISTING' && isOpen && outcome !== 'SUBMITTED';
+  const isRequest = kind === 'CREATE_SELL_LISTING' || kind === 'CREATE_BUY_ORDER';
+  return isRequest && isOpen && outcome !== 'SUBMITTED';
 }
 
 export function isHopUnanswered(record: RecordConnection, hop: StepRow): boolean {
   const carried = isFinalStep(hop) ? undefined : actionOfHop(record, hop);
   if (carried === undefined) return false;
-  return isListingUnanswered(
-    carried.kind,
-    carried,
-    latestAttempt(record, carried.id)?.outcome ?? null,
-  );
+  const outcome = latestAttempt(record, carried.id)?.outcome ?? null;
+  return awaitsConfirmation(carried) || isRequestUnanswered(carried.kind, carried, outcome);
 }

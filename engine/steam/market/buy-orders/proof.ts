@@ -8,9 +8,11 @@ import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { followAction } from '#engine/db/work/chain-ends.ts';
 import { isOfStoppedCommand } from '#engine/db/work/commands.ts';
 import { actionAnsweredAt, marketShowsBy, provesAction } from '#engine/db/work/evidence.ts';
 import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
+import { step } from '#engine/db/work/steps.ts';
 import { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
@@ -26,7 +28,11 @@ export class BuyOrderProof {
   private readonly work: WorkSteps;
   private readonly confirmations: OwedConfirmations;
 
-  constructor(private readonly context: EngineContext) {
+  constructor(
+    private readonly context: EngineContext,
+    /** Takes an order off the market that was taken back before any walk had shown it. */
+    private readonly cancel: (order: VenueOrderRow) => void,
+  ) {
     this.orders = new VenueOrders(context.database);
     this.work = new WorkSteps(context.database);
     this.confirmations = new OwedConfirmations(context.database);
@@ -56,7 +62,9 @@ export class BuyOrderProof {
       if (walk.finished_at < this.waitsSince(action)) continue;
       if (action.kind === 'CREATE_BUY_ORDER') this.judgeCreate(action, walk);
       else this.judgeCancel(action, walk);
-      this.work.mirror(action.id, now());
+      // What was stopped is not sent again.
+      const hop = action.step_id === null ? undefined : step(database, action.step_id);
+      if (hop !== undefined) followAction(database, hop, now());
     }
   }
 
@@ -165,8 +173,13 @@ export class BuyOrderProof {
   }
 
   private placed(action: ActionRow, walk: ObservationRow): void {
-    this.context.database.resolveAction(action, walk.id, true, this.context.now());
+    const { database, now } = this.context;
+    database.resolveAction(action, walk.id, true, now());
     this.orders.rebindReservation(action);
+    const order = this.orders.byAction(action.account_id, action.id);
+    if (order && !hasEnded(order) && isOfStoppedCommand(database, action.step_id)) {
+      this.cancel(order);
+    }
   }
 
   private hasWaited(action: ActionRow, ms: number): boolean {
