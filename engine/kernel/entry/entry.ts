@@ -2,6 +2,7 @@ import { setFlagsFromString } from 'node:v8';
 import { Worker } from 'node:worker_threads';
 import SqliteDatabase from 'better-sqlite3';
 import type { TradingDatabase } from '#engine/db/database.ts';
+import { loadLibrariesAhead } from '#engine/steam/libraries/load-library.ts';
 import { parsePurgeSwitch, RESCUE_SWITCH } from '#shared/engine-process.ts';
 import { errorText, outliveOversights } from '#shared/errors.ts';
 import type { FileLock } from '#shared/file-lock.ts';
@@ -94,6 +95,8 @@ class EngineRuntime {
     database.leaveLogToOthers();
     const route = engineCommandRouter(engine, (read) => readers.ask(read));
     this.channel.post({ kind: 'ready', purge });
+    // The window asks for its accounts to be connected as soon as it has opened.
+    if (database.listAccounts().length > 0) loadLibrariesAhead().catch(() => {});
     this.channel.handle('request', ({ id, command, known }) => {
       void this.answer(id, () => route(command, known));
     });

@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { EAuthSessionGuardType, LoginSession } from 'steam-session';
 import { expect, test, vi } from 'vitest';
@@ -6,7 +7,7 @@ import { SystemClock } from '#engine/kernel/clock.ts';
 import { type SteamItem, steamItem } from '#sandbox/steam/items.ts';
 import { welcome } from '#sandbox/steam/wire/game-server.ts';
 import { openCoordinatorClient } from './coordinator-client.ts';
-import { loadLibrary } from './load-library.ts';
+import { loadLibrariesAhead, loadLibrary } from './load-library.ts';
 import { GUARD_METHODS } from './login-client.ts';
 import { reliedOn } from './relied-on.ts';
 import { openSteamClient } from './steam-client.ts';
@@ -77,4 +78,17 @@ test('a message that makes no sense costs no more than itself', () => {
   steam._handleMessage(logonAnswer, Buffer.from('ffff', 'hex'));
   expect(complaints).toHaveBeenCalledOnce();
   complaints.mockRestore();
+});
+
+test('the schemas that are loaded ahead are those that the library loads', async () => {
+  const { cache, resolve } = createRequire(import.meta.url);
+  const file = resolve('steam-user/protobufs/generated/_load.js');
+  const theirs = cache[file];
+  delete cache[file];
+  await loadLibrariesAhead();
+  const ours = cache[file];
+  cache[file] = theirs;
+  expect(ours).not.toBe(theirs);
+  expect(Object.keys(ours?.exports)).toEqual(Object.keys(theirs?.exports));
+  expect(JSON.stringify(ours?.exports)).toBe(JSON.stringify(theirs?.exports));
 });
