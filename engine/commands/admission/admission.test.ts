@@ -257,9 +257,12 @@ test('a storage unit has room for what is not in it or on its way', async () => 
   });
   await submit('STORE', members(['1'], toBox));
   await rig.clock.forward(0);
-  await expect(submit('STORE', members(['2', '3'], toBox))).rejects.toThrow(
-    new Error('Box has room for 1 more item, and 2 were selected'),
-  );
+  // What is for sale would lose its listing, and come to lie in the inventory.
+  for (const kind of ['STORE', 'DELIST_TO_STORE'] as const) {
+    await expect(submit(kind, members(['2', '3'], toBox))).rejects.toThrow(
+      new Error('Box has room for 1 more item, and 2 were selected'),
+    );
+  }
 });
 
 test('the main inventory takes no more than its room, however many chunks ask', async () => {

@@ -99,6 +99,11 @@ export function fillsMainInventory(kind: SteamCommandKind): boolean {
   return kind === 'RETRIEVE' || kind === 'TRANSFER';
 }
 
+/** What finds no room is refused before its listing is taken off, or it is fetched from elsewhere. */
+export function fillsStorageUnits(kind: SteamCommandKind): boolean {
+  return kind === 'STORE' || kind === 'TRANSFER' || kind === 'DELIST_TO_STORE';
+}
+
 function itemProblem(
   context: CommandContext,
   kind: SteamCommandKind,

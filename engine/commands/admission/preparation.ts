@@ -6,7 +6,7 @@ import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { CommandContext } from '../context.ts';
 import { currencyOfPrice } from './asked-prices.ts';
 import { type CommandInput, type MemberInput, memberRow } from './members.ts';
-import { fillsMainInventory, goneProblem, preflight } from './preflight.ts';
+import { fillsMainInventory, fillsStorageUnits, goneProblem, preflight } from './preflight.ts';
 import { inventoryRoomProblem, storeRoomProblem } from './room.ts';
 
 const CHUNK = 250;
@@ -38,7 +38,7 @@ export class Preparation {
         this.insertCommand();
         const problem =
           goneProblem(context, input.kind, members) ??
-          (input.kind === 'STORE' ? storeRoomProblem(context, members) : null);
+          (fillsStorageUnits(input.kind) ? storeRoomProblem(context, members) : null);
         if (problem !== null) throw new Error(problem);
         this.writeChunk();
       });
