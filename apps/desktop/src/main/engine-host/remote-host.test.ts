@@ -189,7 +189,7 @@ test('a state that only the host knows is unknown of that account alone', async 
   expect(told).toMatchObject([{ phase: 'CONNECTED' }, { phase: 'UNKNOWN' }]);
 });
 
-test('a command whose line breaks was sent once', async () => {
+test('a command without an id of its own whose line breaks was sent once', async () => {
   await client.invoke(LIST);
   host.fail('/command', 'cut');
   await expect(client.invoke({ type: 'refresh.now', accountIds: ['ada'] })).rejects.toThrow(
@@ -197,6 +197,23 @@ test('a command whose line breaks was sent once', async () => {
   );
   expect(carriedOut).toEqual(['accounts.list', 'refresh.now']);
 });
+
+test.each<[string, HostFault]>([
+  ['was lost', 'cut'],
+  ['a proxy gave', { status: 502, body: '<html>' }],
+])(
+  'a command with an id of its own whose answer %s is asked about under that id',
+  async (_, fault) => {
+    const commandId = '00000000-0000-4000-8000-000000000001';
+    host.fail('/command', fault);
+    await expect(client.invoke({ type: 'command.stop', commandId })).resolves.toBeDefined();
+    expect(new Set(carriedOut)).toEqual(new Set(['command.stop']));
+    await host.stop();
+    await expect(client.invoke({ type: 'command.stop', commandId })).rejects.toThrow(
+      'ECONNREFUSED',
+    );
+  },
+);
 
 test('a host may serve no pages, but no list that leads elsewhere or runs on', async () => {
   const page = { id: 'a', title: 'A', path: '/a' };

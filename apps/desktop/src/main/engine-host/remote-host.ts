@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { PageRequest, PageResponse } from '#platform/platform.ts';
 import { bytesOf, textOfAnswer } from '#shared/answer-bytes.ts';
@@ -25,6 +26,13 @@ interface RemoteHostOptions {
 }
 
 const RECONNECT_BACKOFF = { first: 1000, longest: 60_000 };
+
+/** Some half a minute, in which a host is started anew. */
+const ASK_AGAIN_AFTER_MS = [500, 1500, 3000, 5000, 10_000, 10_000];
+const LINE_BROKE =
+  /^(ECONNRESET|ECONNABORTED|EPIPE|UND_ERR_(SOCKET|HEADERS_TIMEOUT|BODY_TIMEOUT))$/;
+/** So a proxy answers for a host that is silent or gone. */
+const ANSWERED_BY_PROXY = [502, 503, 504];
 
 /** Whatever may have changed while the line was down; one notice has no room for all of it. */
 const RECONNECT_SURFACE_GROUPS = [
@@ -57,8 +65,8 @@ export function connectingSince(now: Date): RemoteHostState {
 }
 
 /**
- * The client of an engine that runs elsewhere. Only its event stream is opened again when the line
- * breaks: a command that got no answer may have been carried out.
+ * The client of an engine that runs elsewhere. A command that got no answer may have been carried out, so
+ * only one with an id of its own is sent again: the host answers it with what it has taken already.
  */
 export class RemoteEngineHost {
   readonly url: string;
@@ -90,9 +98,27 @@ export class RemoteEngineHost {
   }
 
   #ask = async (command: RuntimeCommand): Promise<unknown> => {
-    const answer = await this.hostRequest('POST', '/command', command);
+    const answer = await this.#post(command);
     return checkedForFrame(command.type, commandValue(answer));
   };
+
+  async #post(command: RuntimeCommand): Promise<HostAnswer> {
+    const post = () => this.hostRequest('POST', '/command', command);
+    let mayBeTaken = false;
+    for (const pauseMs of 'commandId' in command ? ASK_AGAIN_AFTER_MS : []) {
+      const answer = await post().catch((error: Error) => error);
+      if (answer instanceof Error) {
+        mayBeTaken ||= LINE_BROKE.test(codeOf(answer.cause));
+        if (!mayBeTaken) throw answer;
+      } else {
+        if (!ANSWERED_BY_PROXY.includes(answer.status)) return answer;
+        mayBeTaken = true;
+      }
+      await sleep(pauseMs);
+      if (this.#closing.signal.aborted) throw new Error('The engine host was left.');
+    }
+    return post();
+  }
 
   async pages(): Promise<HostPage[]> {
     return listedPages(await this.hostRequest('GET', '/ui/pages'));
@@ -108,7 +134,7 @@ export class RemoteEngineHost {
       });
       return { status: response.status, body: await textOfAnswer(response) };
     } catch (error) {
-      throw new Error(`Cannot reach the engine host: ${causeOf(error)}`);
+      throw new Error(`Cannot reach the engine host: ${causeOf(error)}`, { cause: error });
     }
   }
 
@@ -220,9 +246,11 @@ function unreachable(detail: string): StateChange {
 }
 
 /** Node.js breaks an answer off when nothing of it has come for five minutes. */
-function isSilence(error: unknown): boolean {
+const isSilence = (error: unknown) => codeOf(error) === 'UND_ERR_BODY_TIMEOUT';
+
+function codeOf(error: unknown): string {
   const cause = error instanceof Error ? error.cause : undefined;
-  return isObject(cause) && cause.code === 'UND_ERR_BODY_TIMEOUT';
+  return isObject(cause) ? String(cause.code) : '';
 }
 
 /** A request that failed says only that it did; the reason is in its cause. */
