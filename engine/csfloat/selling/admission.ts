@@ -239,8 +239,10 @@ export function validateEdit(context: CsfloatContext, edit: Edit): ContractRow {
     forced: force,
     inPlace: true,
   });
-  if (refusal !== null) throw new Error(refusal);
-  return listing;
+  if (refusal === null) return listing;
+  // Whoever mistyped the last price must not wait while it sells.
+  const wayOut = `Delist it if it must not sell at $${(listing.price_cents / 100).toFixed(2)}`;
+  throw new Error(priceCents > listing.price_cents ? `${refusal}. ${wayOut}` : refusal);
 }
 
 /** What must be read again before `validateEdit` can pass. */

@@ -416,7 +416,8 @@ test('a reprice is proven by its answer, and the next one keeps its distance unl
   expect(await ended(await reprice(510))).toEqual(['REPRICE DONE']);
   await rig.clock.forward(MINUTE_MS);
   expect(reads).toEqual([]);
-  await expect(reprice(520)).rejects.toThrow('the next change is allowed at');
+  await expect(reprice(500)).rejects.toThrow(/the next change is allowed at [^ ]+$/);
+  await expect(reprice(520)).rejects.toThrow('Delist it if it must not sell at $5.10');
   await ended(await reprice(520, true));
   expect(listing.price).toBe(520);
 });
