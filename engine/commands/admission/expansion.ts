@@ -8,7 +8,8 @@ import { admitMember } from './hops.ts';
 import type { MemberInput } from './members.ts';
 import { preflight } from './preflight.ts';
 
-const PAGE = 100;
+/** So many are written at once, and more would hold up the other accounts. */
+const PAGE = 10;
 /** An older version of the desk stored groups whole. */
 const NAMES_NO_ITEM = 'This selection names a group; select again';
 
@@ -28,10 +29,10 @@ export async function expandPrepared(
     await lookForMissing(context, accountId, nextPage());
     if (signal.aborted) return;
     const page = nextPage();
-    for (const member of page) {
-      expand(context, command, member);
-      after = member.local_id;
-    }
+    context.database.transaction(() => {
+      for (const member of page) expand(context, command, member);
+    });
+    after = page.at(-1)?.local_id ?? after;
     if (page.length < PAGE) return;
     await context.ports.clock.sleep(0, signal);
   }

@@ -11,7 +11,8 @@ import { ReadSet, StageRound, type StageRun } from './round.ts';
 const STAGE_RUNS = 32;
 /** Rounds in a row that send nothing. */
 const IDLE_ROUNDS = 24;
-const PAGE = 100;
+/** So many have their turn before the other accounts have theirs. */
+const PAGE = 10;
 /** A hop that lacks a read is tried again so often, whether or not the read came. */
 const LOOK_AGAIN_MS = 30_000;
 
