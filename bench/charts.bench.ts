@@ -100,6 +100,8 @@ const page = await browser.openWindow(
   { before: () => localStorage.setItem('kestrova.sidebar.pinned', '1') },
 );
 for (const press of ['.nav-item[title^=Items]', '.collection-tile', 'button.skin-tile']) {
+  // The window takes presses that follow at once in the same place for one double press.
+  await pause(500);
   await page.locator(press).click();
 }
 await page.waitForSelector('.price-chart');

@@ -59,7 +59,8 @@ async function pressTrades(page: Page): Promise<void> {
   const waits: number[] = [];
   for (let press = 0; press < PRESSES; press += 1) {
     await page.keyboard.press('ArrowDown');
-    await pause(100);
+    // The list may have moved on under the pointer, and the window ignores who presses before he has seen it.
+    await pause(500);
     waits.push(await waitOf(page, items, () => page.click('.trade-row:focus-within')));
   }
   printWaits('a press to its items', waits);
