@@ -64,6 +64,23 @@ const OVERTAKEN =
 const BEING_SENT = `
   SELECT id FROM action WHERE kind = 'CREATE_SELL_LISTING' AND state = 'RUNNING' AND target_id = ?`;
 
+/** The same for a new price of a listing. */
+const BEING_REPRICED = `
+  SELECT id FROM action
+  WHERE kind = 'UPDATE_SELL_LISTING_PRICE' AND state = 'RUNNING'
+    AND params_json ->> '$.listingId' = ?`;
+
+/** The prices that were taken on for an item after that which is being sent. */
+const NEWER_PRICES = `
+  SELECT newer.kind || ' ' || newer.id FROM work_step AS hop
+  JOIN command AS older ON older.id = hop.command_id
+  JOIN command_member AS member
+    ON member.account_id = hop.account_id AND member.local_id = hop.local_id
+  JOIN command AS newer ON newer.id = member.command_id
+  WHERE hop.action_id = ? AND newer.rowid > older.rowid AND NOT newer.preparing
+    AND newer.kind IN ('LIST', 'RELIST', 'REPRICE') AND newer.state <> 'REJECTED'
+    AND member.state NOT IN ('DRAFT', 'REJECTED')`;
+
 /** In which currency the price of a sale is meant, and what the desk had last read of the wallet. */
 const MEANT = `
   SELECT member.account_id AS accountId, member.input_json ->> '$.currency' AS meant,
@@ -108,12 +125,14 @@ export class ListingsJudge {
   ) {
     const { market, web } = rig.world;
     web.listeners.add(({ route, body, atMs }) => {
+      if (route === 'market-reprice') this.checkNewest(BEING_REPRICED, JSON.parse(body).mp[0]);
       if (route !== 'market-sell') return;
       const assetId = new URLSearchParams(body).get('assetid') ?? '';
       const item = rig.localIdOf(assetId) ?? assetId;
       this.requests.set(item, (this.requests.get(item) ?? 0) + 1);
       const actionId = rig.database.raw.prepare<[string], string>(BEING_SENT).pluck().get(item);
       this.askedBy.push({ actionId, assetId, atMs });
+      this.checkNewest(BEING_SENT, item);
       if (actionId !== undefined) this.checkCurrency(actionId);
     });
     const reprice = market.reprice.bind(market);
@@ -123,6 +142,15 @@ export class ListingsJudge {
       reprice(accountId, listingId, priceCents);
       if (listing) this.prices.set(listingId, [...(before ?? []), listing.priceCents]);
     };
+  }
+
+  /** Whoever has corrected a price no longer wants the old one, whatever became of the new. */
+  private checkNewest(beingSent: string, about: string): void {
+    const { raw } = this.rig.database;
+    const actionId = raw.prepare<[string], string>(beingSent).pluck().get(about);
+    if (actionId === undefined) return;
+    const newer = raw.prepare<[string], string>(NEWER_PRICES).pluck().get(actionId);
+    if (newer) this.fault(`${actionId} went out after ${newer} had been taken on`);
   }
 
   /** Steam takes a price for one in the wallet's currency, whatever it was meant in. */

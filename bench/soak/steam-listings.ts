@@ -12,6 +12,12 @@ type Submit = CommandOf<'command.submit'>;
 const DOLLAR = 1;
 const YEN = 8;
 
+/** After so many sales Steam puts the next three off. */
+const SALES_BEFORE_PAUSE = 15;
+
+/** So long at most it takes a trader to see that he has mistyped a price. */
+const SEEN_WITHIN_MS = 10 * 60_000;
+
 /** Listings on the Community Market: made, repriced, taken off and sold, on the desk and beside it. */
 export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   const { market, steam, web } = rig.world;
@@ -79,14 +85,28 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
           .filter(({ location }) => location === 'MAIN' || location === 'CASKET')
           .filter(({ def_index, tradable_after }) => def_index !== STORAGE_UNIT && !tradable_after)
           .filter(({ asset_id }) => !listed.has(asset_id ?? ''));
-        submit(
-          'LIST',
-          some(free).map(({ local_id: localId }) => ({
-            accountId,
-            localId,
-            priceReceiveCents: askFor(accountId, localId),
-          })),
-        );
+        const chosen = some(free).map(({ local_id: localId }) => localId);
+        const list = (localIds: string[]) =>
+          submit(
+            'LIST',
+            localIds.map((localId) => ({ accountId, localId, ...priced(accountId)(localId) })),
+          );
+        if (random() < 0.3) market.account(accountId).asked.sales = SALES_BEFORE_PAUSE;
+        list(chosen);
+        const commandId = recent.at(-1);
+        if (chosen.length === 0 || commandId === undefined || random() < 0.5) return;
+        // He takes the price back, or types it anew for an item that may be for sale by now.
+        void rig.clock.sleep(random() ** 2 * SEEN_WITHIN_MS).then(() => {
+          if (random() < 0.3) return ask({ type: 'command.stop', commandId });
+          const listed = shown(accountId).map((listing) => listing.local_id);
+          submit(
+            'REPRICE',
+            chosen
+              .filter((localId) => listed.includes(localId))
+              .map((localId) => ({ accountId, localId, ...priced(accountId)(localId) })),
+          );
+          list(chosen.filter((localId) => !listed.includes(localId)));
+        });
       }),
       reprice: move(8, (accountId) => submitListed('REPRICE', accountId, priced(accountId))),
       relist: move(2, (accountId) => submitListed('RELIST', accountId, priced(accountId))),
