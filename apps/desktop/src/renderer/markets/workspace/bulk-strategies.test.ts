@@ -29,7 +29,7 @@ function pressed(
   quote = bookQuote(BIDS, 520),
 ) {
   const books = new Map(WALLETS.map(({ accountId }) => [bookKey(accountId, NAME), quote]));
-  return played(state, applyStrategy(id, bookOutcomes(id, state.rows, books, WALLETS)));
+  return played(state, applyStrategy(id, bookOutcomes(id, state.rows, books, WALLETS, null)));
 }
 
 const caption = ({ bulk }: WorkspaceState) => bulk.applied && appliedCaption(bulk.applied);
@@ -90,6 +90,25 @@ test('nothing is priced by a bid alone, as Steam allows no price that a Howl is 
   expect([...floatOutcomes(state.rows, curves, WALLETS, null).values()]).toEqual([
     { skip: expect.stringContaining('that nobody offers on Steam') },
   ]);
+});
+
+test('an item whose stickers are worth more than it is never priced as a bare one', () => {
+  const applied = (cents: number) => {
+    const added = { native: { cents, currency: 'USD' }, converted: null };
+    return { appliedValue: { added, stickers: null, charm: null, unpriced: 0 } };
+  };
+  const rows = [4300, 521, 519].map((cents, at) =>
+    entry(String(at), { paintWear: 0.2, accessories: [], ...applied(cents) }),
+  );
+  const skipped = { skip: 'with stickers or a charm worth more than the item' };
+  for (const id of ['instant', 'bid', 'undercut'] as const) {
+    const state = pressed(id, staged(rows));
+    expect(prices(state)).toEqual(['', '', id === 'undercut' ? '5.19' : '5.00']);
+    expect(caption(state)).toContain(`2 ${skipped.skip}`);
+  }
+  const curves: Curves = new Map([[`steam ${NAME}`, CURVE]]);
+  const [first] = floatOutcomes(staged(rows).rows, curves, WALLETS, null).values();
+  expect(first).toEqual(skipped);
 });
 
 test('a listing in a wallet without cents is undercut by one unit', () => {

@@ -44,6 +44,26 @@ const BID_ALONE = 'that nobody offers on Steam, so bids say little of the worth'
 /** To sell into such bids would give away what a few listings or days more would bring. */
 const BIDS_FAR_BELOW = 'with bids far below what sellers ask';
 
+const APPLIED_IS_DEARER = 'with stickers or a charm worth more than the item';
+/** Below this, in the currency of their prices, nobody looks at cheap items one by one. */
+const LEAST_APPLIED_CENTS = 500;
+
+/** Books and curves know the bare item. One with dear stickers would go at the price of any other. */
+function isAppliedDearer(
+  { entry }: WorkspaceRow,
+  bareCents: number | null,
+  currency: string,
+  fx: FxRates | null,
+): boolean {
+  const applied = entry.appliedValue?.added.native;
+  if (!applied || applied.cents < LEAST_APPLIED_CENTS || bareCents === null) return false;
+  const cents =
+    applied.currency === currency
+      ? applied.cents
+      : convert(applied.cents, applied.currency, currency, fx)?.cents;
+  return cents !== undefined && cents > bareCents;
+}
+
 const centsOr = (cents: number | null, skip: string): StrategyOutcome =>
   cents === null ? { skip } : { cents };
 
@@ -52,6 +72,7 @@ export function bookOutcomes(
   rows: readonly WorkspaceRow[],
   books: OrderBooks,
   wallets: Wallets,
+  fx: FxRates | null,
 ): Outcomes {
   // Every account reads the same buy orders, so what one sells into is gone for the others.
   const taken = new Map<string, number>();
@@ -84,6 +105,10 @@ export function bookOutcomes(
     }
     if (!isPriceable(book)) {
       return { skip: 'with a Steam book older than 15 minutes' };
+    }
+    const bareCents = book.lowestAskCents ?? book.highestBidCents;
+    if (isAppliedDearer(row, bareCents, currencyCodeOf(currency), fx)) {
+      return { skip: APPLIED_IS_DEARER };
     }
     return fromBook(book, name);
   }
@@ -132,6 +157,7 @@ export function floatOutcomes(
     if (row.venue === 'steam' && doc.highestBid && !isOffered) return { skip: BID_ALONE };
     const cents = fairCentsAt(doc, paintWear);
     if (cents === null) return { skip: 'with no fair price on its curve' };
+    if (isAppliedDearer(row, cents, doc.currency, fx)) return { skip: APPLIED_IS_DEARER };
     const code = currencyCodeOf(currencyOfRow(row, wallets));
     if (code === doc.currency) return { cents };
     const converted = convert(cents, doc.currency, code, fx);

@@ -42,7 +42,10 @@ export function useMarketPricing(
   const [isReading, setReading] = useState(false);
   async function pressStrategy(id: StrategyId): Promise<void> {
     const rows = state.rows.filter((row) => isShown(row) && !isStranded(row, state.bulk));
-    if (id !== 'float') return dispatch(applyStrategy(id, bookOutcomes(id, rows, books, wallets)));
+    if (id !== 'float') {
+      const { fx } = currencyStore.read();
+      return dispatch(applyStrategy(id, bookOutcomes(id, rows, books, wallets, fx)));
+    }
     setReading(true);
     await readCurves(rows, curves);
     setReading(false);

@@ -1,4 +1,4 @@
-import type { Accessory } from '#shared/answers/accessories.ts';
+import type { Accessory, AppliedValue } from '#shared/answers/accessories.ts';
 import { type ActionVerdict, unavailableVenues, venuesFor } from '../../inventory/actions.ts';
 import type { HoldingRow } from '../../inventory/holding.ts';
 import { selectionKey } from '../../inventory/selection.ts';
@@ -41,6 +41,7 @@ export interface WorkspaceEntry {
   imageUrl: string | null;
   paintWear: number | null;
   accessories: readonly Accessory[];
+  appliedValue?: AppliedValue | null;
   localId: string | null;
   place: { icon: GlyphName; label: string };
   caption?: EntryCaption;
@@ -118,6 +119,7 @@ export function stageListing(listing: ListingRow): WorkspaceEntry {
 }
 
 function itemOf(row: HoldingRow | ListingRow) {
-  const { accountId, imageUrl, skinPhase: phase, paintWear, accessories = [], localId } = row;
-  return { accountId, imageUrl, phase, paintWear, accessories, localId };
+  const { accountId, imageUrl, skinPhase: phase, paintWear, localId } = row;
+  const { accessories = [], appliedValue } = row;
+  return { accountId, imageUrl, phase, paintWear, accessories, appliedValue, localId };
 }
