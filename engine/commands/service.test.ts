@@ -40,6 +40,25 @@ test.each([false, true])(
   },
 );
 
+test.each([
+  ['another price', 159_000, []],
+  ['the same price', 1590, [{ priceCents: 1590 }]],
+])(
+  'a listing that Steam never heard of goes out again, unless another price was refused since: %s',
+  async (_what, cents, listings) => {
+    const { rig, market, web, submit } = await openMarketDesk();
+    web.arrange('market-sell', 'lost');
+    await submit('LIST', 1590);
+    await rig.clock.forward(5000);
+    await expect(submit('LIST', cents, { oneByOne: true })).rejects.toThrow(
+      'no walk has explained',
+    );
+    await rig.clock.forward(30 * MINUTE);
+    expect(market.listings(accountId)).toMatchObject(listings);
+    expect(market.listings(accountId)).toHaveLength(listings.length);
+  },
+);
+
 test('a new price takes the place of a buy order that Steam has put off, and its money', async () => {
   const desk = await openMarketDesk();
   const { create, orders, reserved } = buyingOn(desk);

@@ -104,6 +104,34 @@ export function supersedeOlderPrices(
   giveUp(record, member, isOldPrice, now);
 }
 
+const REFUSED_CORRECTION = sql`
+  SELECT correction.command_id
+  FROM command_member AS correction INDEXED BY command_member_account_local
+  JOIN command AS newer ON newer.id = correction.command_id
+  JOIN command AS older ON older.id = @command_id AND older.rowid < newer.rowid
+  JOIN command_member AS asked
+    ON asked.command_id = older.id AND asked.account_id = @account_id AND asked.local_id = @local_id
+  WHERE correction.account_id = @account_id AND correction.local_id = @local_id
+    AND correction.state = 'REJECTED' AND newer.authority = 'HUMAN'
+    AND correction.price_receive_cents <> asked.price_receive_cents
+  LIMIT 1
+`;
+
+/**
+ * Gives up a price that its venue never took, where a person's correction was refused while nobody knew
+ * so. It would go out a second time, at the price that was wrong.
+ */
+export function giveUpIfCorrected(record: RecordConnection, hop: StepRow, now: string): void {
+  const { command_id, account_id, local_id: localId } = hop;
+  if (localId === null) return;
+  const correctionId = record
+    .statement<[object], string>(REFUSED_CORRECTION)
+    .pluck()
+    .get({ command_id, account_id, local_id: localId });
+  if (correctionId === undefined) return;
+  supersedeOlderPrices(record, correctionId, { accountId: account_id, localId }, now);
+}
+
 /** Gives up what such commands were still to do with an item, and lets stand what is at its venue. */
 export function giveUpUnsent(
   record: RecordConnection,
