@@ -225,6 +225,14 @@ test('promises wait for fresh reads of CSFloat', () => {
   expect(refusal('account-transfer')).toBeNull();
 });
 
+test('an item that was sold when its key was disconnected can be freed by connecting it', () => {
+  connect();
+  sell(item);
+  expect(refusal('steam-list')).toMatch(/send it on CSFloat first$/);
+  new VenueConnectionStore(record).disconnect('anna', 'csfloat', 'disconnect', record.now());
+  expect(refusal('steam-list')).toMatch(/send it on CSFloat first, or connect CSFloat/);
+});
+
 test.each<[string, () => unknown, 'free' | 'refused']>([
   ['empty', () => {}, 'free'],
   ['with a listing', () => list('listed', { ...item, assetId: 'another' }), 'refused'],

@@ -171,9 +171,11 @@ export function obstaclesTo(
   const connected = connection(record, accountId);
   return holdersOf(record, accountId, localId).flatMap((holder) => {
     const { bars, ...rule } = ruleOf(holder);
-    // Its owner may have taken it off on CSFloat since, and nobody can look.
-    const isUntold = holder.kind === 'csfloat-listing' && connected && needsPerson(connected);
-    if (isUntold) rule.refusal = NOT_CONNECTED;
+    // On CSFloat it may have been taken off since, or its buyer refunded, and nobody can look.
+    const isUntold = connected && needsPerson(connected);
+    if (isUntold && holder.kind === 'csfloat-listing') rule.refusal = NOT_CONNECTED;
+    if (isUntold && holder.kind === 'csfloat-sale')
+      rule.refusal += ', or connect CSFloat for this account if that sale has ended';
     const isFree =
       !bars.includes(use) ||
       isOwn(holder) ||
