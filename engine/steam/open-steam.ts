@@ -40,6 +40,7 @@ export function openSteam(
   const auth = new SteamSignIn(signIns, libraries.openLoginClient, pool, clock, logonRests);
   const web = new SignedInWeb(auth, send, rests, clock);
   pool.onSignedOut = (accountId) => web.forget(accountId);
+  auth.onWelcomed = (accountId) => web.forgetRefusal(accountId);
   const gc = new GameCoordinatorClient(pool, libraries.openCoordinatorClient, clock);
   return {
     ports: {

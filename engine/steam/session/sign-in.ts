@@ -22,6 +22,8 @@ import type { SavedSignIns } from './saved-sign-ins.ts';
 
 /** Signs accounts in to Steam, and knows who has been signed in since the engine started. */
 export class SteamSignIn implements AuthPort {
+  /** Told of each account that a person wants connected. */
+  onWelcomed: (accountId: string) => void = () => {};
   private readonly logins = new Map<string, Login>();
   private readonly signedIn = new Map<string, SignedIn>();
 
@@ -99,6 +101,7 @@ export class SteamSignIn implements AuthPort {
 
   welcome(accountId: string): void {
     this.pool.welcome(accountId);
+    this.onWelcomed(accountId);
   }
 
   async forgetSignIn(accountId: string): Promise<void> {

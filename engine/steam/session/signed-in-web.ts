@@ -98,8 +98,14 @@ export class SignedInWeb {
     return session;
   }
 
+  /** A person who wants the account connected may have changed what Steam refused it for. */
+  forgetRefusal(accountId: string): void {
+    this.refused.delete(this.steamIds.get(accountId) ?? '');
+  }
+
   /** Forgets the session of an account that was signed out: nothing is asked with it any more. */
   forget(accountId: string): void {
+    this.forgetRefusal(accountId);
     const steamId64 = this.steamIds.get(accountId) ?? '';
     this.entrances.delete(steamId64);
     this.visitors.delete(steamId64);
