@@ -40,12 +40,12 @@ function aged(minutes: number) {
 
 test.each([
   [aged(14), 1, 'Bid$9.98Mid$10.00Ask$10.01USD', 0],
-  [aged(16), 1, 'Bid$9.98Mid$10.00Ask$10.01USD', 3],
+  [aged(16), 1, 'Bid$9.98Mid$10.00Ask$10.0116m ago · USD', 3],
   [bookQuote([[998, 1]], 1001), 1, 'Bid$9.98Mid$10.00Ask$10.01USD', 0],
   [bookQuote([[998, 1]], null), 1, 'Bid$9.98Mid—Ask—USD', 2],
   [bookQuote([[998, 1]], 1001), 3, 'Bid$9.98Mid$10.00Ask$10.01USD', 3],
 ])(
-  'a figure prices only a row of its own currency, and while it is fresh, case %#',
+  'a figure prices only a row of its own currency, and while it is fresh, or tells its age, case %#',
   (quote, currency, text, disabled) => {
     const html = renderToStaticMarkup(
       <OrderBookLine quote={quote} currency={currency} onPick={() => {}} />,

@@ -112,6 +112,7 @@ export function OrderBookLine({ quote, currency = null, phase, onPick }: OrderBo
       })}
       <span className="source" title={reading}>
         <i className="dot" data-tone={isLive ? 'positive' : 'quiet'} />
+        {!isFresh && <strong data-tone="warn">{relativeTime(book.observedAt)} · </strong>}
         {phase && 'any phase · '}
         {currencyCodeOf(book.currency)}
       </span>
