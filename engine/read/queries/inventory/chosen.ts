@@ -90,11 +90,15 @@ function fewUnits(record: RecordConnection, accountId: string, choice: Choice): 
   return remembered(record, accountId, `units ${choice.name}`, find, choice.asOf);
 }
 
+// Sums are also led to the units by other ways, and then ask of each whether it is among the few.
+// Without its plus, SQLite would try all their numbers for each.
+const AMONG_FEW = sql`+item.rowid IN (SELECT number FROM few)`;
+
 /** The units with the row numbers of those lists. */
 function unitsNumbered(lists: readonly string[], now: string): UnitSelection {
-  const named = { ...selectUnits([], {}, now), from: sql`few CROSS JOIN item` };
+  const from = sql`few CROSS JOIN item ON item.rowid = few.number`;
   return withList(
-    { ...named, where: { sql: sql`item.rowid = few.number`, params: [] } },
+    { ...selectUnits([], {}, now), from, where: { sql: AMONG_FEW, params: [] } },
     sql`few AS MATERIALIZED (
       SELECT unit.value AS number FROM json_each(?) AS list CROSS JOIN json_each(list.value) AS unit
     )`,

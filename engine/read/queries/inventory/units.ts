@@ -169,15 +169,23 @@ export function selectUnits(
 }
 
 /**
- * The same selection, to be summed by kind. Unless another index leads to few units, that over kinds is
- * gone through, which has them in this order and holds what is summed.
+ * Whether the index over kinds is a poor way to the units, as another leads to them, or as it does not
+ * hold what they are chosen by.
  */
-export function toSum(
-  units: UnitSelection,
-  { casketId, listed, applied }: InventoryFilter,
-): UnitSelection {
-  const isLedElsewhere = casketId !== undefined || listed || applied?.length;
-  return isLedElsewhere ? units : { ...units, from: sql`item INDEXED BY item_identity_match` };
+export function isLedElsewhere({ casketId, listed, applied, paintSeed }: InventoryFilter): boolean {
+  return (
+    casketId !== undefined || paintSeed !== undefined || Boolean(listed) || Boolean(applied?.length)
+  );
+}
+
+/**
+ * The same selection, to be summed by kind. Unless they are found otherwise, the index over kinds is gone
+ * through, which has them in this order and holds what is summed.
+ */
+export function toSum(units: UnitSelection, filter: InventoryFilter): UnitSelection {
+  return isLedElsewhere(filter)
+    ? units
+    : { ...units, from: sql`item INDEXED BY item_identity_match` };
 }
 
 /** The same selection with one more condition. */
