@@ -396,6 +396,16 @@ test.each(['listing', 'reprice'])(
   },
 );
 
+test('a listing that CSFloat has put off still goes out when its price is asked for once more', async () => {
+  const { csfloat, web, rig, list, ended } = await openAnnasDesk();
+  web.arrange('csfloat-list', COME_BACK);
+  const commandId = await list(['101']);
+  await rig.clock.forward(5000);
+  await expect(list(['101'])).rejects.toThrow('Refresh CSFloat');
+  expect(await ended(commandId)).toEqual(['CREATE DONE']);
+  expect(csfloat.stall('anna')).toHaveLength(1);
+});
+
 test('a price that CSFloat has put off does not replace the one that its trader has set there since', async () => {
   const { web, listing, listingId, submit, hops, rig, ended } = await withListing();
   web.arrange('csfloat-reprice', COME_BACK);

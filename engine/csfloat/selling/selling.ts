@@ -1,6 +1,6 @@
 import { later } from '#engine/db/instants.ts';
 import { accountRef, latestOfRef, type Surface } from '#engine/db/reads/surfaces.ts';
-import type { Authority } from '#engine/db/schema/alphabets.ts';
+import { type Authority, isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { csfloatListingLooks } from '#engine/db/work/awaited-looks.ts';
 import { giveUpUnsent } from '#engine/db/work/enqueue.ts';
@@ -16,7 +16,7 @@ import { type ListCommand, queue, queueEdit, staleOfEdit } from './admission.ts'
 import { FromStorage, type StorageMoves } from './from-storage.ts';
 import { judge, proofOf } from './proof.ts';
 import { listingChangeOf } from './sending.ts';
-import { csfloatListingKinds } from './terms.ts';
+import { csfloatListingKinds, listingTermsOf } from './terms.ts';
 import { VenueWaits } from './visibility.ts';
 
 const STALL_SURFACES: Surface[] = ['csfloat-account-status', 'csfloat-stall', 'csfloat-trades'];
@@ -88,7 +88,8 @@ export class CsfloatSellingService implements ProofOwner {
     const edit = { accountId, listingId, priceCents: priceCents ?? null, force };
     if (context.database.command(commandId) === undefined) {
       const localId = context.ledger.contract(accountId, listingId)?.local_id;
-      if (localId && authority === 'HUMAN') this.giveUpOldPrices([{ accountId, localId }]);
+      if (localId && authority === 'HUMAN')
+        this.giveUpOldPrices([{ accountId, localId, priceCents }]);
       await readStale(context, accountId, ['csfloat-account-status'], 'person');
       await readAll(context, accountId, staleOfEdit(context, edit), 'person');
       // The stall may have told nothing of this listing.
@@ -101,11 +102,19 @@ export class CsfloatSellingService implements ProofOwner {
 
   /**
    * Whoever asks for another price no longer wants the old one, which must not go out while the new one is
-   * looked into, nor once it was refused.
+   * looked into, nor once it was refused. The same price asked for again keeps its place.
    */
-  private giveUpOldPrices(members: readonly { accountId: string; localId: string }[]): void {
-    const { database, now } = this.context;
-    for (const member of members) giveUpUnsent(database, PRICE_COMMANDS, member, now());
+  private giveUpOldPrices(
+    members: readonly { accountId: string; localId: string; priceCents?: number }[],
+  ): void {
+    const { context } = this;
+    for (const member of members) {
+      const isAskedAgain = context.steps
+        .stepsFor(member.accountId, member.localId)
+        .filter((hop) => !isFinalStep(hop) && PRICE_COMMANDS.includes(hop.kind))
+        .some((hop) => listingTermsOf(context, hop).priceCents === member.priceCents);
+      if (!isAskedAgain) giveUpUnsent(context.database, PRICE_COMMANDS, member, context.now());
+    }
   }
 
   /** Reads the stall and what became of each listing that left it; for `eligibility`, what may be listed. */

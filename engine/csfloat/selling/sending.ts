@@ -110,7 +110,7 @@ function edition(context: CsfloatContext, hop: StepRow): Change {
     isUnread: () => isEditUnread(context, edit),
     check() {
       const { price_cents: cents } = validateEdit(context, edit);
-      if (cents === (priceCentsBefore ?? cents)) return;
+      if (cents === (priceCentsBefore ?? cents) || cents === priceCents) return;
       throw new Error(
         `The listing's price was changed to $${(cents / 100).toFixed(2)} on CSFloat since this one was asked for; ask again if you still want it`,
       );
