@@ -18,6 +18,8 @@ import { rowsContaining } from './word-index.ts';
 /** All entries that read the same. */
 interface NamedItem {
   name: string;
+  /** The name as a page shows it. */
+  shown: string;
   words: WordedName;
   first: CatalogueEntry;
   keys: number;
@@ -33,6 +35,9 @@ interface SuggestionIndex {
   rarities: readonly Prepared<Rarity>[];
 }
 
+/** A text as a page shows it. */
+const asShown = (text: string) => text.trim().replace(/\s+/g, ' ');
+
 export function* suggestionIndexOf(catalogue: CatalogueIndex): Steps<SuggestionIndex> {
   const items = new Map<string, Prepared<NamedItem>>();
   for (const entry of catalogue.allEntries()) {
@@ -42,7 +47,7 @@ export function* suggestionIndexOf(catalogue: CatalogueIndex): Steps<SuggestionI
       item.value.keys += 1;
     } else {
       const words = wordedName(name, entry.category);
-      const value = { name, words, first: entry, keys: 1 };
+      const value = { name, shown: asShown(name), words, first: entry, keys: 1 };
       items.set(name, prepareText(name, value));
     }
     yield;
@@ -63,9 +68,6 @@ export function suggestItems(index: SuggestionIndex, text: string, limit: number
   return [...named, ...alike].slice(0, limit).map(suggested);
 }
 
-/** A text as a page shows it. */
-const asShown = (text: string) => text.trim().replace(/\s+/g, ' ');
-
 /**
  * The items that the text names, and behind them those that have its letters. Nobody sees the latter
  * where enough are named, and comparing the letters of every name takes longest.
@@ -82,12 +84,12 @@ function itemsFor(
   const rows = asTyped.length > 0 ? asTyped : rowsNamed(items, wordsOf, asked);
   const shown = asShown(text);
   const isWhole = namesWithWhole(nameWords(asked));
-  const named = rankNamed(text, rows, limit, (row) => {
+  const named = rankNamed(text, rows, limit, ({ value }) => {
     // The market tells "niko (Gold)  | London 2018" from "NiKo (Gold) | London 2018", of which its
     // pages show one blank each.
-    if (row.text.length >= shown.length && asShown(row.text) === shown) return 2;
+    if (value.shown === shown) return 2;
     // "awp prince" is The Prince before it is anything in Princess Pink.
-    return isWhole(row.value.words) ? 1 : 0;
+    return isWhole(value.words) ? 1 : 0;
   });
   if (named.length >= enough) return { named, alike: [] };
   const isNamed = new Set(named);
