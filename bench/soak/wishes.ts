@@ -1,5 +1,6 @@
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
+import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 
 /** Where somebody wants an item: on another account, for sale, in a storage unit or out of it. */
@@ -48,6 +49,17 @@ const ENDED = `
 const LATER_WORK = `
   SELECT 1 FROM work_step WHERE account_id = @accountId AND local_id = @localId
     AND command_id <> @commandId AND created_at > @askedAt LIMIT 1`;
+
+/** Another price was refused for the item since, and whoever corrects one no longer wants the old. */
+const CORRECTED_IN_VAIN = `
+  SELECT 1 FROM command_member AS asked
+  JOIN command AS older ON older.id = asked.command_id
+  JOIN command_member AS correction
+    ON correction.account_id = asked.account_id AND correction.local_id = asked.local_id
+  JOIN command AS newer ON newer.id = correction.command_id AND newer.rowid > older.rowid
+  WHERE asked.command_id = @commandId AND asked.account_id = @accountId
+    AND asked.local_id = @localId AND correction.state = 'REJECTED'
+    AND correction.price_receive_cents <> asked.price_receive_cents LIMIT 1`;
 
 function placeWanted(kind: SteamCommandKind, casketId: string): Place | undefined {
   switch (kind) {
@@ -98,6 +110,7 @@ export class Wishes {
       const end = endOf.get(last) ?? '';
       const askedAt = this.rig.recorded(last.askedMs);
       if (end === 'stopped' || raw.prepare(LATER_WORK).get({ ...last, askedAt })) return [];
+      if (end === SUPERSEDED_REASON && raw.prepare(CORRECTED_IN_VAIN).get(last)) return [];
       const found = this.placeOtherThan(serial, last);
       if (found === undefined || EXCUSES.test(end)) return [];
       const { owner, casketId } = found;

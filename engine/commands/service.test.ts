@@ -59,6 +59,22 @@ test.each([
   },
 );
 
+test('a press that asks for the same price again and is refused leaves the earlier one alone', async () => {
+  const { rig, market, web, submit, localId } = await openMarketDesk();
+  web.arrange('market-sell', PUT_OFF);
+  await submit('LIST', 1590);
+  await rig.clock.forward(5000);
+  const gone = '00000000-0000-4000-8000-000000000001';
+  const members = [localId(), gone].map((id) => ({
+    accountId,
+    localId: id,
+    priceReceiveCents: 1590,
+  }));
+  await expect(submit('LIST', 1590, { members })).rejects.toThrow(gone);
+  await rig.clock.forward(30 * MINUTE);
+  expect(market.listings(accountId)).toMatchObject([{ priceCents: 1590 }]);
+});
+
 test('a new price takes the place of a buy order that Steam has put off, and its money', async () => {
   const desk = await openMarketDesk();
   const { create, orders, reserved } = buyingOn(desk);

@@ -86,8 +86,18 @@ export function supersedeOlder(
   giveUp(record, member, (other) => replaces(record, commandId, other), now);
 }
 
+// Whoever asks again at the same price corrects nothing.
+const IS_CORRECTION = sql`
+  SELECT 1 FROM command_member AS correction
+  JOIN command_member AS asked
+    ON asked.account_id = correction.account_id AND asked.local_id = correction.local_id
+  WHERE correction.command_id = @commandId AND asked.command_id = @other
+    AND correction.account_id = @accountId AND correction.local_id = @localId
+    AND correction.price_receive_cents <> asked.price_receive_cents
+`;
+
 /**
- * Gives up the earlier prices of an item for which a new one was refused. Whoever corrects a price no
+ * Gives up the earlier prices of an item for which another was refused. Whoever corrects a price no
  * longer wants the old one, whatever became of the correction.
  */
 export function supersedeOlderPrices(
@@ -99,7 +109,10 @@ export function supersedeOlderPrices(
   const isPrice = (kind: string) => kind === 'LIST' || kind === 'RELIST' || kind === 'REPRICE';
   const isOldPrice = (other: string) => {
     const kinds = kindsInOrder(record, commandId, other);
-    return kinds !== undefined && isPrice(kinds.newer) && isPrice(kinds.older);
+    if (kinds === undefined || !isPrice(kinds.newer) || !isPrice(kinds.older)) return false;
+    const { accountId, localId } = member;
+    const both = { commandId, other, accountId, localId };
+    return record.statement<[object]>(IS_CORRECTION).get(both) !== undefined;
   };
   giveUp(record, member, isOldPrice, now);
 }
