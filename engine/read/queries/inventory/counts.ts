@@ -16,15 +16,11 @@ interface Kind {
 const ROWS_AND_UNITS = sql`COUNT(*) AS rows, IFNULL(SUM(${unitsSql}), 0) AS quantity`;
 const BY_KIND = { sql: sql`GROUP BY matchKey`, params: [] };
 
-// An individual unit is one unit, so the index alone counts them.
+// The index over kinds holds all that is counted, so no unit has to be read.
 const EVERYTHING = sql`
-  SELECT NULL AS matchKey, COUNT(*) AS rows, COUNT(*) AS quantity
-  FROM item INDEXED BY item_unit_kind
-  WHERE account_id = @account AND unit_kind = 'individual' AND location <> 'MISSING'
-  UNION ALL
-  SELECT NULL, COUNT(*), IFNULL(SUM(quantity), 0)
-  FROM item INDEXED BY item_unit_kind
-  WHERE account_id = @account AND unit_kind = 'fungible' AND location <> 'MISSING'
+  SELECT NULL AS matchKey, ${ROWS_AND_UNITS}
+  FROM item INDEXED BY item_identity_match
+  WHERE account_id = ? AND location <> 'MISSING'
 `;
 
 /** How many rows, units and kinds are chosen. Without a filter, every row counts as a group. */
@@ -39,7 +35,7 @@ export function inventoryCounts(
   let quantity = 0;
   for (const account of accounts) {
     const count = (): Kind[] => {
-      if (!filtered) return record.statement<[object], Kind>(EVERYTHING).all({ account });
+      if (!filtered) return record.statement<[string], Kind>(EVERYTHING).all(account);
       const columns = sql`${itemIdentitySql} AS matchKey, ${ROWS_AND_UNITS}`;
       const units =
         fewChosenUnits(record, account, choice) ??
