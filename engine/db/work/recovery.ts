@@ -35,6 +35,7 @@ const NEVER_ATTEMPTED = sql`
   JOIN work_step ON work_step.action_id = action.id
   JOIN command ON command.id = work_step.command_id
   WHERE action.state = 'READY' AND command.kind IN ('DELIST', 'BUY_ORDER_CREATE', 'BUY_ORDER_CANCEL')
+    AND action.resolution IS NULL
     AND NOT EXISTS (SELECT 1 FROM attempt WHERE attempt.action_id = action.id)
 `;
 
@@ -44,6 +45,15 @@ const NEVER_ENDED = sql`
   WHERE state = 'ADMITTED' AND kind LIKE 'CSFLOAT%'
     AND EXISTS (SELECT 1 FROM work_step WHERE command_id = command.id)
 `;
+
+const LEAVE_TO_RETRIES = sql`
+  UPDATE action SET resolution = 'OBSERVED_NOT_APPLIED' WHERE id = ? AND state = 'READY'
+`;
+
+/** Has the desk send by itself what no request waits for, after its next start too. */
+export function leaveToRetries(record: RecordConnection, actionId: string): void {
+  record.statement(LEAVE_TO_RETRIES).run(actionId);
+}
 
 const NEVER_SENT = 'The desk stopped before this was sent; ask for it again';
 

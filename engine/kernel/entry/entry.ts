@@ -104,7 +104,7 @@ class EngineRuntime {
 
   async shutdown(): Promise<void> {
     this.stopServices();
-    // The last to let go of the record tidies it up, which one that cannot write cannot.
+    // The last to let go of the record tidies it up, which a thread that is being ended may not do.
     await Promise.all([this.readers?.close(), this.venues?.close().catch(() => {})]);
     this.close();
   }

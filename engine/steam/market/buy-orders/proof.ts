@@ -10,7 +10,12 @@ import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfa
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { followAction } from '#engine/db/work/chain-ends.ts';
 import { isOfStoppedCommand } from '#engine/db/work/commands.ts';
-import { actionAnsweredAt, marketShowsBy, provesAction } from '#engine/db/work/evidence.ts';
+import {
+  actionAnsweredAt,
+  MADE_WITHIN_MS,
+  marketShowsBy,
+  provesAction,
+} from '#engine/db/work/evidence.ts';
 import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { step } from '#engine/db/work/steps.ts';
 import { WorkSteps } from '#engine/db/work/work-steps.ts';
@@ -177,9 +182,23 @@ export class BuyOrderProof {
     database.resolveAction(action, walk.id, true, now());
     this.orders.rebindReservation(action);
     const order = this.orders.byAction(action.account_id, action.id);
-    if (order && !hasEnded(order) && isOfStoppedCommand(database, action.step_id)) {
-      this.cancel(order);
-    }
+    if (!order || hasEnded(order) || !isOfStoppedCommand(database, action.step_id)) return;
+    if (!this.isPlacedByHand(action, order)) this.cancel(order);
+  }
+
+  /** Whoever stops an order that got no answer may place the same on Steam's own page. */
+  private isPlacedByHand(action: ActionRow, { first_seen_obs: seenBy }: VenueOrderRow): boolean {
+    const { database } = this.context;
+    const { account_id: accountId } = action;
+    const missedBy =
+      seenBy === null
+        ? undefined
+        : database.previousCompleteObservation(accountId, marketRef.surface, seenBy);
+    return (
+      missedBy !== undefined &&
+      missedBy.started_at >= marketShowsBy(database, action, MADE_WITHIN_MS) &&
+      this.wasMissedBefore(action, missedBy)
+    );
   }
 
   private hasWaited(action: ActionRow, ms: number): boolean {
