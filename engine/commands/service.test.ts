@@ -59,6 +59,17 @@ test.each([
   },
 );
 
+test('whoever returns to the first price, though that is refused as well, still wants it', async () => {
+  const { rig, market, web, submit } = await openMarketDesk();
+  web.arrange('market-sell', 'lost');
+  await submit('LIST', 1590);
+  await rig.clock.forward(5000);
+  for (const cents of [1690, 1590])
+    await expect(submit('LIST', cents)).rejects.toThrow('no walk has explained');
+  await rig.clock.forward(30 * MINUTE);
+  expect(market.listings(accountId)).toMatchObject([{ priceCents: 1590 }]);
+});
+
 test('a press that asks for the same price again and is refused leaves the earlier one alone', async () => {
   const { rig, market, web, submit, localId } = await openMarketDesk();
   web.arrange('market-sell', PUT_OFF);

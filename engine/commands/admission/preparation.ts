@@ -162,8 +162,8 @@ export class Preparation {
       database.setCommandState(commandId, 'REJECTED', reason);
       for (const member of unwritten) {
         database.insertCommandMember(memberRow(commandId, member, 'PREPARED'));
-        this.giveUpOldPrice(member);
       }
+      for (const member of [...this.admitted, ...unwritten]) this.giveUpOldPrice(member);
       for (const accountId of work.endPreparedMembers(commandId, 'REJECTED')) {
         database.addEvent(accountId, 'command-rejected', { commandId, kind, reason }, now());
       }

@@ -8,6 +8,7 @@ import {
 } from '#sandbox/steam/market/desk.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
+import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 
 const DONE = [['DONE', null]];
 const DONE_TOO_LATE = [['DONE', 'withdrawn-too-late']];
@@ -138,6 +139,19 @@ test.each([1, 24])(
     expect(await change.ended(15 * MINUTE)).toEqual(DONE);
   },
 );
+
+test('a price that is out does not go out again where its correction was refused meanwhile', async () => {
+  const desk = await openDesk();
+  desk.web.arrange('market-reprice', COOLDOWN);
+  desk.web.latencyMs = 10 * SECOND;
+  const slip = await desk.submit('REPRICE', 1100);
+  await desk.rig.until(() => desk.edits.length === 1);
+  await expect(desk.submit('REPRICE', 110_000)).rejects.toThrow();
+  desk.web.latencyMs = 150;
+  expect(await slip.ended()).toEqual([['FAILED', SUPERSEDED_REASON]]);
+  await desk.rig.clock.forward(30 * MINUTE);
+  expect([desk.listing.priceCents, desk.edits.length]).toEqual([1000, 1]);
+});
 
 test('a price can follow one that was just withdrawn though the clock was set back', async () => {
   const desk = await openDesk();

@@ -396,6 +396,29 @@ test.each(['listing', 'reprice'])(
   },
 );
 
+test.each(['listing', 'reprice'])(
+  'a wrong price of a %s that CSFloat puts off only after its correction was refused does not go out',
+  async (what) => {
+    const { rig, csfloat, web, look, list, submit, ended } = await openAnnasDesk();
+    const listing = what === 'reprice' ? csfloat.list('anna', '101', 80_000) : undefined;
+    await look();
+    const ask = (priceCents: number) =>
+      listing
+        ? submit({ type: 'csfloat.reprice', listingId: listing.id, priceCents })
+        : list(['101'], priceCents);
+    const route = listing ? 'csfloat-reprice' : 'csfloat-list';
+    web.arrange(route, COME_BACK);
+    const heard = web.watch(route);
+    const slip = await ask(900);
+    await rig.until(() => heard.length === 1);
+    web.latencyMs = 0;
+    await expect(ask(90_000)).rejects.toThrow();
+    expect((await ended(slip))[0]).toContain('FAILED: Superseded by a later request');
+    await rig.clock.forward(30 * MINUTE_MS);
+    expect(csfloat.stall('anna').map(({ price }) => price)).toEqual(listing ? [80_000] : []);
+  },
+);
+
 test('a listing that CSFloat has put off still goes out when its price is asked for once more', async () => {
   const { csfloat, web, rig, list, ended } = await openAnnasDesk();
   web.arrange('csfloat-list', COME_BACK);

@@ -107,13 +107,22 @@ export class CsfloatSellingService implements ProofOwner {
   private giveUpOldPrices(
     members: readonly { accountId: string; localId: string; priceCents?: number }[],
   ): void {
-    const { context } = this;
+    const { database, locks, now, steps, writes } = this.context;
     for (const member of members) {
-      const isAskedAgain = context.steps
-        .stepsFor(member.accountId, member.localId)
-        .filter((hop) => !isFinalStep(hop) && PRICE_COMMANDS.includes(hop.kind))
-        .some((hop) => listingTermsOf(context, hop).priceCents === member.priceCents);
-      if (!isAskedAgain) giveUpUnsent(context.database, PRICE_COMMANDS, member, context.now());
+      const open = () =>
+        steps
+          .stepsFor(member.accountId, member.localId)
+          .filter((hop) => !isFinalStep(hop) && PRICE_COMMANDS.includes(hop.kind));
+      const old = open();
+      const isAskedAgain = old.some(
+        (hop) => listingTermsOf(this.context, hop).priceCents === member.priceCents,
+      );
+      if (old.length === 0 || isAskedAgain) continue;
+      const commandIds = old.map((hop) => hop.command_id);
+      const giveUp = () => giveUpUnsent(database, commandIds, member, now());
+      giveUp();
+      // CSFloat may yet put off what is out.
+      if (open().length > 0) void locks.run(member.accountId, () => writes.write(giveUp));
     }
   }
 

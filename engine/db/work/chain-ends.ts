@@ -5,7 +5,7 @@ import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import { type ActionRow, actionOfHop, isProvenAbsent, setActionState } from './actions.ts';
+import { type ActionRow, actionOfHop, setActionState } from './actions.ts';
 import { type CommandMemberRow, command, setCommandMember, setCommandState } from './commands.ts';
 import { giveUpIfCorrected } from './enqueue.ts';
 import { endHop } from './hop-ends.ts';
@@ -23,8 +23,8 @@ export function followAction(record: RecordConnection, hop: StepRow, now: string
   return record.transaction(() => {
     if (hop.kind === 'EDIT_PRICE') endPriceEdit(record, step(record, hop.id) ?? hop, now);
     mirror(record, actionId, now);
-    const sent = actionOfHop(record, hop);
-    if (sent && isProvenAbsent(sent)) giveUpIfCorrected(record, hop, now);
+    // What its venue has put off, or never heard of.
+    if (actionOfHop(record, hop)?.state === 'READY') giveUpIfCorrected(record, hop, now);
     const followed = step(record, hop.id) ?? hop;
     const isStopped = command(record, hop.command_id)?.state === 'STOPPED';
     if (!isStopped || !isHopUnsent(record, followed)) return followed;

@@ -16,7 +16,7 @@ import {
   type NewAction,
   setActionState,
 } from './actions.ts';
-import { command, setCommandMember, settleCommand } from './commands.ts';
+import { setCommandMember, settleCommand } from './commands.ts';
 import { endHop } from './hop-ends.ts';
 import { type StepRow, step } from './steps.ts';
 import { isActionUnsent, isHopUnsent } from './unsent.ts';
@@ -117,17 +117,13 @@ export function supersedeOlderPrices(
   giveUp(record, member, isOldPrice, now);
 }
 
-const REFUSED_CORRECTION = sql`
-  SELECT correction.command_id
-  FROM command_member AS correction INDEXED BY command_member_account_local
-  JOIN command AS newer ON newer.id = correction.command_id
-  JOIN command AS older ON older.id = @command_id AND older.rowid < newer.rowid
-  JOIN command_member AS asked
-    ON asked.command_id = older.id AND asked.account_id = @account_id AND asked.local_id = @local_id
-  WHERE correction.account_id = @account_id AND correction.local_id = @local_id
-    AND correction.state = 'REJECTED' AND newer.authority = 'HUMAN'
-    AND correction.price_receive_cents <> asked.price_receive_cents
-  LIMIT 1
+const LAST_REFUSED_PRICE = sql`
+  SELECT command.id
+  FROM command_member AS member INDEXED BY command_member_account_local
+  JOIN command ON command.id = member.command_id
+  WHERE member.account_id = ? AND member.local_id = ? AND member.state = 'REJECTED'
+    AND member.price_receive_cents IS NOT NULL AND command.authority = 'HUMAN'
+  ORDER BY command.rowid DESC LIMIT 1
 `;
 
 /**
@@ -135,25 +131,22 @@ const REFUSED_CORRECTION = sql`
  * so. It would go out a second time, at the price that was wrong.
  */
 export function giveUpIfCorrected(record: RecordConnection, hop: StepRow, now: string): void {
-  const { command_id, account_id, local_id: localId } = hop;
+  const { account_id: accountId, local_id: localId } = hop;
   if (localId === null) return;
-  const correctionId = record
-    .statement<[object], string>(REFUSED_CORRECTION)
-    .pluck()
-    .get({ command_id, account_id, local_id: localId });
+  const refused = record.statement<[string, string], string>(LAST_REFUSED_PRICE).pluck();
+  const correctionId = refused.get(accountId, localId);
   if (correctionId === undefined) return;
-  supersedeOlderPrices(record, correctionId, { accountId: account_id, localId }, now);
+  supersedeOlderPrices(record, correctionId, { accountId, localId }, now);
 }
 
-/** Gives up what such commands were still to do with an item, and lets stand what is at its venue. */
+/** Gives up what these commands were still to do with an item, and lets stand what is at its venue. */
 export function giveUpUnsent(
   record: RecordConnection,
-  commandKinds: readonly string[],
+  commandIds: readonly string[],
   member: { accountId: string; localId: string },
   now: string,
 ): void {
-  const isMeant = (other: string) => commandKinds.includes(command(record, other)?.kind ?? '');
-  giveUp(record, member, isMeant, now);
+  giveUp(record, member, (other) => commandIds.includes(other), now);
 }
 
 function giveUp(
