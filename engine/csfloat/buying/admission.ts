@@ -12,6 +12,7 @@ import { order } from '#engine/db/orders/orders.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
 import type { Authority, StepKind } from '#engine/db/schema/alphabets.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
+import { supersedeUnsent } from '#engine/db/work/enqueue.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { Fields } from '#shared/json.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
@@ -128,9 +129,11 @@ export function queueEdit(
   });
 }
 
+/** What a cancel leaves of an order. */
+const nothing = { maxPriceCents: null, quantity: null, constraints: null };
+
 export function queueCancel(context: CsfloatContext, asked: Asked, orderId: string): StepRow {
   const kind = 'CSFLOAT_BUY_ORDER_CANCEL';
-  const nothing = { maxPriceCents: null, quantity: null, constraints: null };
   return (
     repeatOf(context, asked, kind, orderId, nothing) ??
     insert(context, asked, kind, orderId, {
@@ -171,9 +174,7 @@ export function queueUnfilteredCancels(context: CsfloatContext, accountId: strin
     const asked = { accountId, commandId: randomUUID(), authority: 'HUMAN' } as const;
     insert(context, asked, 'CSFLOAT_BUY_ORDER_CANCEL', order.order_id, {
       ...about(order),
-      maxPriceCents: null,
-      quantity: null,
-      constraints: null,
+      ...nothing,
     });
   }
   return orders.length > 0;
@@ -210,13 +211,34 @@ function changeable(
   orderId: string,
 ): CsfloatBuyOrderRow {
   const order = validateOpen(context, accountId, orderId);
-  const kinds = ['CSFLOAT_BUY_ORDER_EDIT', 'CSFLOAT_BUY_ORDER_CANCEL'] as const;
-  if (kinds.some((kind) => context.steps.openForTarget(accountId, kind, orderId).length > 0)) {
+  if (openChanges(context, accountId, orderId).length > 0) {
     throw new Error(
       'This buy order already has a change on its way; a CSFloat read has to settle it first',
     );
   }
   return order;
+}
+
+const openChanges = ({ steps }: CsfloatContext, accountId: string, orderId: string) =>
+  (['CSFLOAT_BUY_ORDER_EDIT', 'CSFLOAT_BUY_ORDER_CANCEL'] as const).flatMap((kind) =>
+    steps.openForTarget(accountId, kind, orderId),
+  );
+
+/**
+ * Whoever changes an order anew, or cancels it, no longer wants the change that CSFloat has put off. The
+ * same terms asked for again keep their place.
+ */
+export function giveUpOldTerms(
+  context: CsfloatContext,
+  accountId: string,
+  orderId: string,
+  wanted: OrderEdit | null,
+): void {
+  const isAskedAgain = openChanges(context, accountId, orderId).some((hop) =>
+    hasTerms(buyOrderTermsOf(context, hop), wanted ?? nothing),
+  );
+  if (isAskedAgain) return;
+  supersedeUnsent(context.database, accountId, `csfloat-buy-order:${orderId}`, context.now());
 }
 
 const about = (order: CsfloatBuyOrderRow) => ({
@@ -244,27 +266,27 @@ function withPlaces(wanted: CsfloatConstraints, own: CsfloatConstraints): Csfloa
   };
 }
 
+type Wanted = Pick<BuyOrderTerms, 'maxPriceCents' | 'quantity' | 'constraints'>;
+
+function hasTerms(terms: Wanted, { maxPriceCents, quantity, constraints }: Wanted): boolean {
+  const hasFilters =
+    !constraints || (terms.constraints && constraintsEqual(terms.constraints, constraints));
+  return terms.maxPriceCents === maxPriceCents && terms.quantity === quantity && !!hasFilters;
+}
+
 /** The hop that this very request has made before. */
 function repeatOf(
   context: CsfloatContext,
   { accountId, commandId }: Asked,
   kind: StepKind,
   targetId: string,
-  {
-    maxPriceCents,
-    quantity,
-    constraints,
-  }: Pick<BuyOrderTerms, 'maxPriceCents' | 'quantity' | 'constraints'>,
+  wanted: Wanted,
 ): StepRow | undefined {
   if (context.database.command(commandId) === undefined) return undefined;
   const hop = context.steps.step(commandId);
-  if (hop?.account_id === accountId && hop.kind === kind && hop.target_id === targetId) {
-    const terms = buyOrderTermsOf(context, hop);
-    const hasFilters =
-      !constraints || (terms.constraints && constraintsEqual(terms.constraints, constraints));
-    if (terms.maxPriceCents === maxPriceCents && terms.quantity === quantity && hasFilters)
-      return hop;
-  }
+  const isOfTarget =
+    hop?.account_id === accountId && hop.kind === kind && hop.target_id === targetId;
+  if (isOfTarget && hasTerms(buyOrderTermsOf(context, hop), wanted)) return hop;
   throw new Error(differentTermsText);
 }
 

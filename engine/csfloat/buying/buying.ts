@@ -9,6 +9,7 @@ import { readNow, readStale, staleOf } from '../evidence.ts';
 import { Passes, type WakeAtMs } from '../passes.ts';
 import {
   type Asked,
+  giveUpOldTerms,
   type NewOrder,
   type OrderEdit,
   queueCancel,
@@ -51,6 +52,7 @@ export class CsfloatBuyingService implements ProofOwner {
     authority: Authority,
   ): Promise<StepRow> {
     const asked = { accountId, commandId, authority };
+    this.giveUpOldTerms(asked, orderId, edit);
     return this.submit(asked, () => queueEdit(this.context, asked, orderId, edit));
   }
 
@@ -61,6 +63,7 @@ export class CsfloatBuyingService implements ProofOwner {
     authority: Authority,
   ): Promise<StepRow> {
     const asked = { accountId, commandId, authority };
+    this.giveUpOldTerms(asked, orderId, null);
     return this.submit(asked, () => queueCancel(this.context, asked, orderId));
   }
 
@@ -86,6 +89,15 @@ export class CsfloatBuyingService implements ProofOwner {
 
   stop(): void {
     this.passes.stop();
+  }
+
+  /** At once, or they would go out while the book is read. */
+  private giveUpOldTerms(asked: Asked, orderId: string, wanted: OrderEdit | null): void {
+    const { context } = this;
+    const isNew = context.database.command(asked.commandId) === undefined;
+    if (isNew && asked.authority === 'HUMAN') {
+      giveUpOldTerms(context, asked.accountId, orderId, wanted);
+    }
   }
 
   /** A change is reviewed against the book as it stands now. */
