@@ -211,6 +211,19 @@ export function followAnswer(
   }
 }
 
+/**
+ * Gives up what its trader has corrected. CSFloat may put off only later what is out now, so that is given
+ * up once it was answered: it would go out again.
+ */
+export function giveUpCorrected(
+  { locks, writes }: CsfloatContext,
+  accountId: string,
+  giveUpUnsent: () => void,
+): void {
+  giveUpUnsent();
+  void locks.run(accountId, () => writes.write(giveUpUnsent));
+}
+
 /** The account's hops of these kinds that were sent and wait for a read, each with its action. */
 export function awaitingProof(
   context: CsfloatContext,

@@ -16,6 +16,7 @@ import { supersedeUnsent } from '#engine/db/work/enqueue.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { Fields } from '#shared/json.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
+import { giveUpCorrected } from '../changes.ts';
 import { requireConnected } from '../connection.ts';
 import {
   type Admitted,
@@ -234,11 +235,13 @@ export function giveUpOldTerms(
   orderId: string,
   wanted: OrderEdit | null,
 ): void {
-  const isAskedAgain = openChanges(context, accountId, orderId).some((hop) =>
-    hasTerms(buyOrderTermsOf(context, hop), wanted ?? nothing),
-  );
-  if (isAskedAgain) return;
-  supersedeUnsent(context.database, accountId, `csfloat-buy-order:${orderId}`, context.now());
+  const [old] = openChanges(context, accountId, orderId);
+  if (old === undefined || hasTerms(buyOrderTermsOf(context, old), wanted ?? nothing)) return;
+  giveUpCorrected(context, accountId, () => {
+    const isOpen = openChanges(context, accountId, orderId).some(({ id }) => id === old.id);
+    if (!isOpen) return;
+    supersedeUnsent(context.database, accountId, `csfloat-buy-order:${orderId}`, context.now());
+  });
 }
 
 const about = (order: CsfloatBuyOrderRow) => ({

@@ -7,7 +7,7 @@ import { giveUpUnsent } from '#engine/db/work/enqueue.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
 import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
-import { awaitingProof, endUnsendable, sendQueued } from '../changes.ts';
+import { awaitingProof, endUnsendable, giveUpCorrected, sendQueued } from '../changes.ts';
 import { type CsfloatContext, nowMsOf } from '../context.ts';
 import { listingRef, readAll, readStale } from '../evidence.ts';
 import { askAboutOwnHold } from '../own-hold.ts';
@@ -107,22 +107,19 @@ export class CsfloatSellingService implements ProofOwner {
   private giveUpOldPrices(
     members: readonly { accountId: string; localId: string; priceCents?: number }[],
   ): void {
-    const { database, locks, now, steps, writes } = this.context;
+    const { context } = this;
     for (const member of members) {
-      const open = () =>
-        steps
-          .stepsFor(member.accountId, member.localId)
-          .filter((hop) => !isFinalStep(hop) && PRICE_COMMANDS.includes(hop.kind));
-      const old = open();
+      const old = context.steps
+        .stepsFor(member.accountId, member.localId)
+        .filter((hop) => !isFinalStep(hop) && PRICE_COMMANDS.includes(hop.kind));
       const isAskedAgain = old.some(
-        (hop) => listingTermsOf(this.context, hop).priceCents === member.priceCents,
+        (hop) => listingTermsOf(context, hop).priceCents === member.priceCents,
       );
       if (old.length === 0 || isAskedAgain) continue;
       const commandIds = old.map((hop) => hop.command_id);
-      const giveUp = () => giveUpUnsent(database, commandIds, member, now());
-      giveUp();
-      // CSFloat may yet put off what is out.
-      if (open().length > 0) void locks.run(member.accountId, () => writes.write(giveUp));
+      giveUpCorrected(context, member.accountId, () =>
+        giveUpUnsent(context.database, commandIds, member, context.now()),
+      );
     }
   }
 
