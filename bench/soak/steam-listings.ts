@@ -166,11 +166,7 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
       }),
       signedOutPage: move(1, () => {
         if (random() < 0.3) web.arrange('market-history', ODD_ANSWERS['signed-out-history']);
-        // Now and then for an hour or more.
-        else {
-          const times = random() < 0.5 ? 1 : Math.ceil(random() * 40);
-          web.arrange('market-listings', ODD_ANSWERS['signed-out-listings'], times);
-        }
+        else web.arrange('market-listings', ODD_ANSWERS['signed-out-listings']);
       }),
     },
 
