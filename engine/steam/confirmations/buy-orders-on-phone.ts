@@ -91,11 +91,7 @@ export class BuyOrdersOnPhone {
 
   private async post(action: ActionRow): Promise<void> {
     const { id } = action;
-    // An engine before this one may have posted it, too, and not have heard the answer.
-    const { unheardSince } = this.posted.get(id) ?? {
-      unheardSince: actionAnsweredAt(this.context.database, action),
-    };
-    const waiting = await this.buyOrders.postForPhone(id, unheardSince);
+    const waiting = await this.buyOrders.postForPhone(id);
     if (waiting === null) this.posted.delete(id);
     else this.posted.set(id, { ...waiting, atMs: this.nowMs() });
   }

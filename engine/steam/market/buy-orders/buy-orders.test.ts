@@ -584,6 +584,33 @@ describe('an order that Steam wants confirmed', () => {
     expect((pressed ?? 0) - (own ?? 0)).toBeGreaterThanOrEqual(web.latencyMs);
   });
 
+  test('is not called refused at a press where a post that nobody heard has placed it', async () => {
+    const { rig, web, market, create, goOn, ended } = await openDesk(askThePhone);
+    const { id } = await create();
+    await rig.clock.forward(20 * 1000);
+    market.confirm(accountId);
+    const posts = web.watch('market-buy-order');
+    web.arrange('market-buy-order', 'cut');
+    await rig.until(() => posts.length > 0);
+    web.arrange('market-buy-order', json({ success: 2, message: 'You cannot order more.' }));
+    await goOn(id);
+    expect(await ended()).toEqual(['DONE', null]);
+    expect(market.buyOrders(accountId)).toHaveLength(1);
+  });
+
+  test('gives way to a new price also while Steam puts its posts off', async () => {
+    const { rig, web, market, create } = await openDesk(askThePhone);
+    await create(6000, 1);
+    web.arrange('market-buy-order', json({ success: 84 }));
+    const posts = web.watch('market-buy-order');
+    await rig.until(() => posts.length > 0);
+    await rig.clock.forward(1000);
+    market.account(accountId).confirms.buyOrders = false;
+    await create(5000, 1);
+    await rig.clock.forward(HOUR);
+    expect(market.buyOrders(accountId)).toMatchObject([{ priceCents: 5000 }]);
+  });
+
   test('goes on at a press too', async () => {
     const { market, create, goOn, ended, openCircuit } = await openDesk(askThePhone);
     const { id } = await create();
