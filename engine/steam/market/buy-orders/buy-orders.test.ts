@@ -218,6 +218,27 @@ describe('an order without a clear answer', () => {
     expect(market.buyOrders(accountId)).toHaveLength(1);
   });
 
+  test.each([
+    ['other terms', 50_000, 0],
+    ['the same terms', 9000, 1],
+  ])(
+    'that Steam put off is given up where %s were refused since: %i',
+    async (_, cents, standing) => {
+      const { rig, web, market, create } = await openDesk();
+      web.arrange('market-buy-order', json({ success: 84 }));
+      await create(9000, 1);
+      await rig.clock.forward(1000);
+      const none = { ...defaultBuyOrderAdmission, maxOpenOrders: 0 };
+      rig.restart({ buyOrderAdmission: () => none });
+      await rig.connect();
+      await expect(create(cents, 1)).rejects.toThrow();
+      rig.restart({ buyOrderAdmission: () => defaultBuyOrderAdmission });
+      await rig.connect();
+      await rig.clock.forward(HOUR);
+      expect(market.buyOrders(accountId)).toHaveLength(standing);
+    },
+  );
+
   test('is not called absent by a history that was read before the listings', async () => {
     const { rig, web, market, create, action, ended, walk, standingId } = await openDesk();
     rig.services.reads.stopAccount(accountId);

@@ -313,13 +313,18 @@ export class BuyOrderService {
     const policy = buyOrderAdmissionPolicy(this.admission, accountId);
     const resourceKey = `buy-order:${hashName}`;
     if (decided.authority !== 'STRATEGY') await this.takeBackPosted(accountId, resourceKey);
-    database.transaction(() => {
-      // A person's new price takes the place of one that Steam has put off, and its money.
-      if (decided.authority !== 'STRATEGY') {
-        database.supersedeUnsent(accountId, resourceKey, this.context.now());
-      }
-      this.orders.requireRoomForBuyOrder(accountId, request, policy);
-    });
+    try {
+      database.transaction(() => {
+        // A person's new price takes the place of one that Steam has put off, and its money.
+        if (decided.authority !== 'STRATEGY') {
+          database.supersedeUnsent(accountId, resourceKey, now());
+        }
+        this.orders.requireRoomForBuyOrder(accountId, request, policy);
+      });
+    } catch (error) {
+      if (decided.authority !== 'STRATEGY') this.giveUpCorrected(accountId, resourceKey, request);
+      throw error;
+    }
     // Steam's own page asks this before an order, and places it also where no answer comes.
     await ports.market.getTradeFeeTaxRate(accountId, request.billing).catch(() => undefined);
     if (database.inFlight(accountId, resourceKey)) {
@@ -336,6 +341,17 @@ export class BuyOrderService {
       this.orders.reserveForRequest(action, reservationCents);
       return action;
     });
+  }
+
+  /** Whoever corrects an order no longer wants the old one, also where the correction is refused. */
+  private giveUpCorrected(accountId: string, resourceKey: string, asked: BuyOrderRequest): void {
+    const { database, now } = this.context;
+    const earlier = database.inFlightAction(accountId, resourceKey);
+    if (earlier === undefined) return;
+    const { request } = database.actionParams<CreateParams>(earlier);
+    const isSame =
+      request.priceTotalCents === asked.priceTotalCents && request.quantity === asked.quantity;
+    if (!isSame) database.supersedeUnsent(accountId, resourceKey, now());
   }
 
   /**
