@@ -239,6 +239,18 @@ describe('an order without a clear answer', () => {
     },
   );
 
+  test('that Steam put off is given up also where nothing tells the money for its correction', async () => {
+    const { rig, web, market, create } = await openDesk();
+    web.arrange('market-buy-order', json({ success: 84 }));
+    await create(9000, 1);
+    web.arrange('market-wallet', 'down', 99);
+    await rig.clock.forward(4 * MINUTE);
+    await expect(create(900, 1)).rejects.toThrow('requires a complete, fresh');
+    web.calmDown();
+    await rig.clock.forward(HOUR);
+    expect(market.buyOrders(accountId)).toEqual([]);
+  });
+
   test('is not called absent by a history that was read before the listings', async () => {
     const { rig, web, market, create, action, ended, walk, standingId } = await openDesk();
     rig.services.reads.stopAccount(accountId);

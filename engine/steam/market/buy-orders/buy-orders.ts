@@ -309,11 +309,11 @@ export class BuyOrderService {
   ): Promise<ActionRow> {
     const { database, ports, now } = this.context;
     const { marketHashName: hashName, priceTotalCents: reservationCents } = request;
-    this.orders.requireMoneyEvidence(accountId, 'Buy-order admission', now());
     const policy = buyOrderAdmissionPolicy(this.admission, accountId);
     const resourceKey = `buy-order:${hashName}`;
-    if (decided.authority !== 'STRATEGY') await this.takeBackPosted(accountId, resourceKey);
     try {
+      this.orders.requireMoneyEvidence(accountId, 'Buy-order admission', now());
+      if (decided.authority !== 'STRATEGY') await this.takeBackPosted(accountId, resourceKey);
       database.transaction(() => {
         // A person's new price takes the place of one that Steam has put off, and its money.
         if (decided.authority !== 'STRATEGY') {
