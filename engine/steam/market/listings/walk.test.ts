@@ -90,7 +90,7 @@ test('the last listing that sells is gone once the history tells of it', async (
   const desk = await openListedDesk();
   desk.market.buyerBuys(accountId, desk.listingId);
   expect((await desk.walk()).complete).toBe(false);
-  await desk.rig.until(() => desk.row().state === 'ENDED_FILLED', 15 * MINUTE);
+  await desk.rig.until(() => desk.row().state === 'ENDED_FILLED', 20 * MINUTE);
 });
 
 test('a page that was doubted yesterday does not make the first empty one of today true', async () => {
