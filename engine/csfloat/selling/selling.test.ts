@@ -374,17 +374,31 @@ test.each([
 
 const COME_BACK = json({}, 429, { 'Retry-After': '300' });
 
+/** CSFloat is about to put off the first price that Anna asks for, of an item or of its listing. */
+async function openPutOff(what: string) {
+  const desk = await openAnnasDesk();
+  const { csfloat, web, look, list, submit } = desk;
+  const listing = what === 'reprice' ? csfloat.list('anna', '101', 80_000) : undefined;
+  await look();
+  const route = listing ? 'csfloat-reprice' : 'csfloat-list';
+  web.arrange(route, COME_BACK);
+  const prices = () => csfloat.stall('anna').map(({ price }) => price);
+  return {
+    ...desk,
+    route,
+    prices,
+    before: prices(),
+    ask: (priceCents: number) =>
+      listing
+        ? submit({ type: 'csfloat.reprice', listingId: listing.id, priceCents })
+        : list(['101'], priceCents),
+  };
+}
+
 test.each(['listing', 'reprice'])(
   'a wrong price of a %s that CSFloat has put off does not go out while its correction is looked into, or refused',
   async (what) => {
-    const { rig, csfloat, web, look, list, submit, ended } = await openAnnasDesk();
-    const listing = what === 'reprice' ? csfloat.list('anna', '101', 80_000) : undefined;
-    await look();
-    const ask = (priceCents: number) =>
-      listing
-        ? submit({ type: 'csfloat.reprice', listingId: listing.id, priceCents })
-        : list(['101'], priceCents);
-    web.arrange(listing ? 'csfloat-reprice' : 'csfloat-list', COME_BACK);
+    const { rig, web, ask, ended, prices, before } = await openPutOff(what);
     const slip = await ask(900);
     await rig.clock.forward(4.8 * MINUTE_MS);
     for (const route of ['trade-offers', 'csfloat-stall', 'csfloat-listing'])
@@ -392,22 +406,14 @@ test.each(['listing', 'reprice'])(
     await expect(ask(90_000)).rejects.toThrow('Refresh');
     expect((await ended(slip, 0))[0]).toContain('FAILED: Superseded by a later request');
     await rig.clock.forward(30 * MINUTE_MS);
-    expect(csfloat.stall('anna').map(({ price }) => price)).toEqual(listing ? [80_000] : []);
+    expect(prices()).toEqual(before);
   },
 );
 
 test.each(['listing', 'reprice'])(
   'a wrong price of a %s that CSFloat puts off only after its correction was refused does not go out',
   async (what) => {
-    const { rig, csfloat, web, look, list, submit, ended } = await openAnnasDesk();
-    const listing = what === 'reprice' ? csfloat.list('anna', '101', 80_000) : undefined;
-    await look();
-    const ask = (priceCents: number) =>
-      listing
-        ? submit({ type: 'csfloat.reprice', listingId: listing.id, priceCents })
-        : list(['101'], priceCents);
-    const route = listing ? 'csfloat-reprice' : 'csfloat-list';
-    web.arrange(route, COME_BACK);
+    const { rig, web, route, ask, ended, prices, before } = await openPutOff(what);
     const heard = web.watch(route);
     const slip = await ask(900);
     await rig.until(() => heard.length === 1);
@@ -415,7 +421,7 @@ test.each(['listing', 'reprice'])(
     await expect(ask(90_000)).rejects.toThrow();
     expect((await ended(slip))[0]).toContain('FAILED: Superseded by a later request');
     await rig.clock.forward(30 * MINUTE_MS);
-    expect(csfloat.stall('anna').map(({ price }) => price)).toEqual(listing ? [80_000] : []);
+    expect(prices()).toEqual(before);
   },
 );
 
