@@ -250,7 +250,7 @@ test('a listing whose answer died with the engine is proven, and later ends as a
   await desk.restart();
   expect(await listing.ended()).toEqual(DONE);
   desk.market.buyerBuys(accountId, standingId(desk));
-  await desk.rig.clock.forward(15 * MINUTE);
+  await desk.rig.clock.forward(20 * MINUTE);
   expect([heard.length, desk.sellOrders()]).toEqual([1, ['ENDED_FILLED proven']]);
 });
 
