@@ -56,6 +56,8 @@ test.each(['hasFamilyView', 'isDenied'] as const)(
     delete rig.world.steam.account('kid')[reason];
     await rig.ask({ type: 'session.connect', accountId: 'kid' });
     await rig.ask({ type: 'refresh.now', accountIds: ['kid'] });
+    // A page that has just failed for the fifth time is asked again after half a minute.
+    await rig.clock.forward(MINUTE);
     const [holding] = await rig.ask({ type: 'portfolio.read', accountIds: ['kid'] });
     expect(holding).toMatchObject({ wallet: { balanceCents: 10_000 } });
   },
