@@ -128,10 +128,14 @@ export function offersSaying(
   return record.statement<[string, string], TradeOfferRow>(OFFERS_SAYING).all(accountId, message);
 }
 
+/** An `offer` that its recipient may still accept, now or once its sender has confirmed it. */
+export const liveSentOfferSql = sql`
+  offer.status IN ('ACTIVE', 'PENDING_CONFIRMATION') AND offer.direction = 'SENT'
+  AND ${offerHasTimeSql}
+`;
+
 const LIVE_SENT_OFFERS = sql`
-  SELECT * FROM trade_offer AS offer
-  WHERE account_id = @accountId AND status IN ('ACTIVE', 'PENDING_CONFIRMATION')
-    AND direction = 'SENT' AND ${offerHasTimeSql}
+  SELECT * FROM trade_offer AS offer WHERE account_id = @accountId AND ${liveSentOfferSql}
 `;
 
 /** What Steam counts against the number of offers that an account may have out. */

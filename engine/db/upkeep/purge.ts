@@ -4,6 +4,7 @@ import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { compact } from '#engine/db/schema/install.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
+import { liveSentOfferSql } from '#engine/db/trades/offers.ts';
 import { updateProgress } from '#engine/db/trades/transfer-batches.ts';
 import { settleCommand } from '#engine/db/work/commands.ts';
 import { endHop } from '#engine/db/work/hop-ends.ts';
@@ -51,9 +52,26 @@ const TRANSFER_UNDER_WAY = sql`
   LIMIT 1
 `;
 
+// Without its recipient nobody accepts an offer, and its items stay held once the phone confirms it.
+// Its sender may go, as one whose sign-in is lost could never cancel it.
+const OFFER_ON_ITS_WAY = sql`
+  SELECT send.account_id
+  FROM transfer_detail AS detail
+  JOIN work_step AS send ON send.id = detail.step_id AND send.state IN ${openStepStatesSql}
+  JOIN trade_offer AS offer
+    ON offer.account_id = send.account_id AND offer.offer_id = send.offer_id
+  WHERE detail.destination_account_id = @accountId AND ${liveSentOfferSql}
+  LIMIT 1
+`;
+
 /** Why an account may not be purged now; null when nothing stands in the way. */
 function refusal(record: RecordConnection, accountId: string): string | null {
-  const other = record.statement<[object], string>(TRANSFER_UNDER_WAY).pluck().get({ accountId });
+  const other =
+    record.statement<[object], string>(TRANSFER_UNDER_WAY).pluck().get({ accountId }) ??
+    record
+      .statement<[object], string>(OFFER_ON_ITS_WAY)
+      .pluck()
+      .get({ accountId, now: record.now() });
   if (other === undefined) return null;
   const nameOf = (id: string) => account(record, id)?.account_name ?? id;
   return `A transfer between ${nameOf(accountId)} and ${nameOf(other)} is still in progress. Let it finish, or cancel it, then try again.`;
