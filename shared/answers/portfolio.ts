@@ -67,6 +67,11 @@ export interface AccountHoldings {
   /** Absent where all is in the wallet's currency. */
   earlierMoney?: EarlierMoney[];
   counts: HoldingsCounts;
+  /**
+   * Items that Steam holds for days on their way to another of the trader's accounts, so that neither
+   * has them. Absent where there are none.
+   */
+  heldInTrades?: number;
   /** Another one once a list of the account's items would show something else. */
   itemsRevision: string;
   inventory: EvidenceStamp;
@@ -77,7 +82,9 @@ export interface AccountHoldings {
 export type HoldingsGap =
   | { kind: 'market' | 'wallet' | 'inventory' }
   /** Storage units that nobody has looked into yet tell how much lies in them. */
-  | { kind: 'storage'; items: number };
+  | { kind: 'storage'; items: number }
+  /** Steam holds a trade between the trader's own accounts. */
+  | { kind: 'held'; items: number };
 
 export function gapsIn(rows: readonly AccountHoldings[]): HoldingsGap[] {
   const gaps: HoldingsGap[] = [];
@@ -88,6 +95,8 @@ export function gapsIn(rows: readonly AccountHoldings[]): HoldingsGap[] {
   if (rows.some(({ inventory }) => !inventory.settled)) gaps.push({ kind: 'inventory' });
   const items = rows.reduce((sum, { counts }) => sum + unreadStoredItems(counts), 0);
   if (items > 0) gaps.push({ kind: 'storage', items });
+  const held = rows.reduce((sum, { heldInTrades = 0 }) => sum + heldInTrades, 0);
+  if (held > 0) gaps.push({ kind: 'held', items: held });
   return gaps;
 }
 

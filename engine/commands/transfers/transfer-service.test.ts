@@ -15,6 +15,7 @@ import {
   TransferRig,
 } from '#sandbox/steam/trades/transfer-rig.ts';
 import { json, type SimulatedWeb } from '#sandbox/web/simulated-web.ts';
+import { gapsIn } from '#shared/answers/portfolio.ts';
 import { NO_SESSION } from '#shared/answers/told-apart.ts';
 
 const MINUTE_MS = 60_000;
@@ -193,7 +194,12 @@ describe('a transfer that goes well', () => {
     trades.trader('ada').holdSeconds = 300;
     trades.confirm(rig.offer.id);
     expect(await rig.reach('ESCROW')).toMatch(/^Steam is holding the trade until 2026-03-02T/);
+    await rig.ask({ type: 'refresh.now', accountIds: ['ada', 'ben'] });
+    const untold = async () =>
+      gapsIn(await rig.ask({ type: 'portfolio.read', accountIds: ['ada', 'ben'] }));
+    expect(await untold()).toEqual([{ kind: 'held', items: 3 }]);
     await rig.reach('DONE');
+    expect(await untold()).toEqual([]);
     expect(rig.leftovers()).toEqual([]);
   });
 });

@@ -12,10 +12,12 @@ import {
 import { unendedSql } from '#engine/db/orders/orders.ts';
 import { latestObservation } from '#engine/db/reads/observations.ts';
 import type { SteamBucket } from '#engine/db/schema/alphabets.ts';
-import { sql } from '#engine/db/sql.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
+import { holdingOfferSql } from '#engine/db/trades/offers.ts';
 import type { AccountHoldings, EarlierMoney, EvidenceStamp } from '#shared/answers/portfolio.ts';
 import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
 import { listedUnitsSql, standingListings } from '../listings/standing.ts';
 import { markOf, remembered } from '../remembered.ts';
 
@@ -42,6 +44,7 @@ export function accountHoldings(
   const listingsIn = (bucket: SteamBucket) =>
     sumOf(listings, 'listings', (sum) => sum.bucket === bucket);
   const units = unitsOf(record, accountId);
+  const heldInTrades = heldBetweenOwn(record, accountId);
   return {
     accountId,
     accountName: known?.account_name ?? accountId,
@@ -89,6 +92,7 @@ export function accountHoldings(
       csfloatBuyOrdersActive: sumOf(buyOrders, 'onCsfloat'),
       ...storageOf(record, accountId),
     },
+    ...(heldInTrades > 0 && { heldInTrades }),
     itemsRevision: markOf(record, accountId),
     inventory: inventoryStamp(record, accountId),
     market: stampOf(record, accountId, 'steam-market'),
@@ -256,6 +260,21 @@ function unitsOf(record: RecordConnection, accountId: string) {
       commodityListed: count(listed, 'fungible'),
     };
   });
+}
+
+// Once Steam has taken the trade up, its own lines name the offer too.
+const HELD_BETWEEN_OWN = sql`
+  SELECT COALESCE(SUM(line.quantity), 0)
+  FROM trade_offer AS offer
+  JOIN trade_line AS line ON line.account_id = offer.account_id AND line.offer_id = offer.offer_id
+    AND line.side = 'GIVE' AND line.line_key GLOB 'offer:*' AND line.app_id = ${String(CS2) as Sql}
+  WHERE offer.account_id = @accountId AND offer.status = 'ESCROW' AND ${holdingOfferSql}
+    AND offer.counterparty_steam_id64 IN (SELECT steam_id64 FROM account)
+`;
+
+function heldBetweenOwn(record: RecordConnection, accountId: string): number {
+  const asked = { accountId, now: record.now() };
+  return record.statement<[object], number>(HELD_BETWEEN_OWN).pluck().get(asked) ?? 0;
 }
 
 const STORAGE = sql`

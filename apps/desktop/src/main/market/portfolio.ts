@@ -65,8 +65,9 @@ export async function portfolioValuation(
     fill: host.fill(),
     lastSnapshotDay,
   };
-  // The day's value is that of the items alone.
-  const isWhole = gaps.every(({ kind }) => kind === 'wallet');
+  // The day's value is that of the items alone. What Steam holds for two weeks must not cost them
+  // their values.
+  const isWhole = gaps.every(({ kind }) => kind === 'wallet' || kind === 'held');
   if (inputs && filled && isWhole) {
     try {
       for (const { accountId } of rows) await recordValuationDay(host, accountId, inputs);

@@ -84,6 +84,16 @@ test.each([
     ['At least this much · 1,947 stored items not read yet'],
   ],
   [
+    'items that Steam holds between two accounts',
+    [
+      { ...dollars, heldInTrades: 2 },
+      { ...euros, heldInTrades: 1 },
+    ],
+    items,
+    ['≈ $261.11 USD'],
+    ['At least this much · 3 items held by Steam'],
+  ],
+  [
     'an inventory never walked',
     [{ ...dollars, inventory: unwalked }],
     items,

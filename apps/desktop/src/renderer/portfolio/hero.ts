@@ -105,6 +105,11 @@ function gapWords(gap: HoldingsGap): [text: string, tip: string] {
         `At least this much · ${plural(gap.items, 'stored item')} not read yet`,
         'The desk is still looking into the storage units. What it has not seen there is not in the figure.',
       ];
+    case 'held':
+      return [
+        `At least this much · ${plural(gap.items, 'item')} held by Steam`,
+        'Steam holds a trade between your own accounts. What is on its way is not in the figure until it has arrived.',
+      ];
   }
 }
 

@@ -24,6 +24,7 @@ const shown = () => reader.store.read().valuation?.accounts.map(({ accountId }) 
 
 test.each([
   ['north_desk', 'steam-wallet', 2],
+  ['north_desk', 'steam-trade-offers', 2],
   ['market', 'anything', 2],
   ['north_desk', 'steam-persona', 1],
   ['pier_nine', 'steam-wallet', 1],

@@ -13,6 +13,7 @@ const VALUATION_SURFACES = [
   'gc-casket',
   'steam-market',
   'steam-wallet',
+  'steam-trade-offers',
   'csfloat-account-status',
   'marketplace',
 ];
