@@ -29,6 +29,8 @@ export const marketCommands = [
     cursor,
     sort: z.enum(['name', 'price', 'float', 'seen']).optional(),
     direction: z.enum(['asc', 'desc']).optional(),
+    /** What one US dollar buys of each currency, by its code. Prices are put in order by that. */
+    rates: z.record(z.string(), z.number().positive()).optional(),
     filter,
   }),
   command('listings.summary', 'local', { accountIds: accountScope, filter }),

@@ -183,6 +183,20 @@ test('what has no price comes first among prices, what has no wear last among fl
   expect(ids({ sort: 'price', pageSize: 1, cursor })).toEqual(['2']);
 });
 
+test('prices in several currencies are put in order by what they are worth', () => {
+  list('dollars', { currency: 1 }, { buyer_price_cents: 20_000 });
+  list('yen', { currency: 8 }, { buyer_price_cents: 30_000 });
+  list('euros', { currency: 3 }, { buyer_price_cents: 19_000 });
+  list('cheaper euros', { currency: 3 }, { buyer_price_cents: 18_999 });
+  const rates = { USD: 1, JPY: 150, EUR: 0.9 };
+  const dearest = (request: Partial<ListingsRequest>) =>
+    ids({ sort: 'price', direction: 'desc', ...request });
+  expect(dearest({ rates })).toEqual(['euros', 'cheaper euros', 'dollars', 'yen']);
+  expect(dearest({}).filter((id) => id.includes('euros'))).toEqual(['euros', 'cheaper euros']);
+  const first = page({ sort: 'price', direction: 'desc', rates, pageSize: 3 }) as Page<unknown>;
+  expect(dearest({ rates, cursor: first.nextCursor })).toEqual(['yen']);
+});
+
 test('a listing keeps its price for a day, counted from its last change of any sort', () => {
   const command = (id: string, kind: string) =>
     insertCommand(record, {

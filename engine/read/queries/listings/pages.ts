@@ -10,6 +10,7 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingRow, ListingVenue } from '#shared/answers/listings.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
+import { STEAM_CURRENCIES } from '#shared/money/currencies.ts';
 import type { PageRequest } from '../page.ts';
 import { keysetPage } from '../paging.ts';
 import { rowsOf } from '../query.ts';
@@ -24,6 +25,8 @@ export interface ListingsRequest
   extends Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor' | 'direction'> {
   sort?: ListingsSort | undefined;
   filter?: ListingFilter | undefined;
+  /** What one US dollar buys of each currency, by its code. */
+  rates?: Readonly<Record<string, number>> | undefined;
 }
 
 /** What listings are ordered by. Those without wear, or not seen yet, come last either way. */
@@ -32,7 +35,8 @@ function listingsSortSql(sort: ListingsSort, descending: boolean): Sql {
     case 'name':
       return sql`hashName`;
     case 'price':
-      return sql`buyerPriceCents`;
+      // Without a rate a price counts as it stands, so those of one currency keep their order.
+      return sql`buyerPriceCents * 1.0 / IFNULL(rates ->> ('$.' || currency), 1)`;
     case 'float':
       return sql`IFNULL(paintWear, ${descending ? sql`-1` : sql`2`})`;
     case 'seen':
@@ -45,17 +49,24 @@ export function pageListings(
   record: RecordConnection,
   request: ListingsRequest,
 ): Page<ListingRow> | StalePage {
-  const { sort = 'name', direction = 'asc', filter = {} } = request;
+  const { sort = 'name', direction = 'asc', filter = {}, rates = {} } = request;
   const accounts = distinctScopeAccounts(record, request.accountIds);
   const sortValue = listingsSortSql(sort, direction === 'desc');
+  const ratesById = JSON.stringify(
+    Object.fromEntries(STEAM_CURRENCIES.map(({ id, code }) => [id, rates[code]])),
+  );
   const keys = () => {
     const { sql: listings, params } = listingsQuery(record, accounts, filter);
     const columns = sql`${sortValue} AS sortValue, accountId, venue, listingId, number`;
-    return { sql: sql`SELECT ${columns} FROM (${listings})`, params };
+    return {
+      sql: sql`SELECT ${columns} FROM (${listings}) CROSS JOIN (SELECT ? AS rates)`,
+      params: [...params, ratesById],
+    };
   };
   return keysetPage<ListingRow>(
     record,
-    { ...request, sort, direction },
+    // Other rates put the listings in another order, so a cursor ends with them.
+    { ...request, sort, direction, filter: { ...filter, rates } },
     {
       domain: 'listings',
       query: () => [keys()],

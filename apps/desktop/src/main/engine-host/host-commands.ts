@@ -38,10 +38,13 @@ export async function inWordsOfHosts(
         // The desk wants all of them, and a host that is asked for no size gives a hundred at a time.
         pageSize: Math.min(command.pageSize ?? LARGEST_PAGE, LARGEST_PAGE),
       };
+    case 'listings.page': {
+      const { rates, ...known } = command;
+      return withinBounds(known, ask);
+    }
     case 'inventory.page':
     case 'inventory.positions':
     case 'selection.matching':
-    case 'listings.page':
     case 'listings.summary':
       return withinBounds(command, ask);
     case 'marketplace.connect':

@@ -152,6 +152,8 @@ test('a host is sent no field of ours, and no price in money that the wallet has
     ...list,
     members: [itemOf('ada')],
   });
+  const page = { type: 'listings.page' as const, accountIds: ['ada'], sort: 'price' as const };
+  expect(await told({ ...page, rates: { USD: 1 } })).toEqual(page);
   const isInEuros = 'The wallet is now in EUR; ask again';
   await expect(told({ ...list, members: [priced('ada'), priced('bert')] })).rejects.toThrow(
     isInEuros,

@@ -9,17 +9,18 @@ import type { ShellServices } from './services.ts';
 
 /** What is for sale and what is asked for, on both venues. */
 export function listingAnswers(services: ShellServices) {
-  const { engineHost, catalogue } = services;
+  const { engineHost, catalogue, market } = services;
   const resolved = async <Command extends { filter?: ListingFilter }>(command: Command) => {
     if (command.filter?.chips?.length) await catalogue.prepare();
     return withFilter(command, resolveListingFilter(catalogue.catalogue, command.filter));
   };
 
   return {
-    'listings.page': async (command) =>
-      changeRows(await engineHost.invoke(await resolved(command)), (rows) =>
-        describeItems(services, rows),
-      ),
+    'listings.page': async (command) => {
+      const rates = command.sort === 'price' && market.host.store.latestFx()?.rates;
+      const page = { ...(await resolved(command)), ...(rates && { rates }) };
+      return changeRows(await engineHost.invoke(page), (rows) => describeItems(services, rows));
+    },
     'listings.summary': async (command) => engineHost.invoke(await resolved(command)),
 
     // The engine answers all orders. Which of them a filter means is said here, row by row.

@@ -311,6 +311,14 @@ describe('names', () => {
     },
   );
 
+  test('listings are put in order of price by the latest rates', async () => {
+    const rates = { USD: 1, JPY: 150 };
+    market.host.store.putFx({ base: 'USD', asOf: '2026-01-01', stale: false, rates }, '2026-01-02');
+    engine.answers['listings.page'] = { kind: 'page', rows: [], hasNext: false };
+    await send({ type: 'listings.page', accountIds, sort: 'price' });
+    expect(engine.asked).toEqual([{ type: 'listings.page', accountIds, sort: 'price', rates }]);
+  });
+
   test('an engine that tells with its items what is applied to them is not asked for it', async () => {
     const accessories = [{ localId: 'r', accessories: [blade] }];
     engine.answers['inventory.page'] = { kind: 'page', rows: [redline], accessories };
