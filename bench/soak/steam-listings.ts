@@ -164,9 +164,13 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
         const { currency } = market.account(accountId).wallet;
         market.changeCurrency(accountId, currency === YEN ? DOLLAR : YEN);
       }),
-      signedOutPage: move(1, () => {
+      signedOutPage: move(2, (accountId) => {
+        const account = market.account(accountId);
         if (random() < 0.3) web.arrange('market-history', ODD_ANSWERS['signed-out-history']);
-        else web.arrange('market-listings', ODD_ANSWERS['signed-out-listings']);
+        else if (random() < 0.3 || account.confirms.listings)
+          web.arrange('market-listings', ODD_ANSWERS['signed-out-listings']);
+        // Nothing would tell an hour of it from a listing that was declined on the phone.
+        else account.isVisitorUntilMs = market.nowMs() + random() * 3 * 3_600_000;
       }),
     },
 

@@ -99,7 +99,11 @@ export function marketRoutes(market: SimulatedMarket): Route[] {
       'market-listings',
       'GET',
       '/market/mylistings/render/',
-      (name, request) => json(listingsPage(market.account(name), ...rangeOf(request))),
+      (name, request) => {
+        const account = market.account(name);
+        const isVisitor = market.nowMs() < account.isVisitorUntilMs;
+        return json(listingsPage(isVisitor ? marketAccount() : account, ...rangeOf(request)));
+      },
       ODD_ANSWERS['signed-out-listings'],
     ),
     route('market-history', 'GET', '/market/myhistory/render/', (name, request) => {

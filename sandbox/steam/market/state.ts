@@ -29,6 +29,8 @@ export interface MarketAccount {
   keepsItems: boolean;
   /** When Steam is unwell, what was taken off the market comes back only after hours. */
   returnsAfterMs: number;
+  /** So long Steam takes it for a visitor, to whom it shows no listings, and calls that a success. */
+  isVisitorUntilMs: number;
   /** The older market page has the wallet in a variable, the newer in the data of a query. */
   walletPage: 'variable' | 'query';
   /** QueryMyHistory refuses pages that start here or deeper. */
@@ -160,6 +162,7 @@ export function marketAccount(): MarketAccount {
     isGoodDay: false,
     keepsItems: false,
     returnsAfterMs: 0,
+    isVisitorUntilMs: 0,
     walletPage: 'variable',
     historyQueryDepth: null,
     listings: [],
