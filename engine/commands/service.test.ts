@@ -40,32 +40,23 @@ test.each([false, true])(
   },
 );
 
-test.each([
-  ['another price', 159_000, []],
-  ['the same price', 1590, [{ priceCents: 1590 }]],
-])(
-  'a listing that Steam never heard of goes out again, unless another price was refused since: %s',
-  async (_what, cents, listings) => {
-    const { rig, market, web, submit } = await openMarketDesk();
-    web.arrange('market-sell', 'lost');
-    await submit('LIST', 1590);
-    await rig.clock.forward(5000);
-    await expect(submit('LIST', cents, { oneByOne: true })).rejects.toThrow(
-      'no walk has explained',
-    );
-    await rig.clock.forward(30 * MINUTE);
-    expect(market.listings(accountId)).toMatchObject(listings);
-    expect(market.listings(accountId)).toHaveLength(listings.length);
-  },
-);
+test('a listing that Steam never heard of goes out again, also if the same price is refused since', async () => {
+  const { rig, market, web, submit } = await openMarketDesk();
+  web.arrange('market-sell', 'lost');
+  await submit('LIST', 1590);
+  await rig.clock.forward(5000);
+  await expect(submit('LIST', 1590, { oneByOne: true })).rejects.toThrow('no walk has explained');
+  await rig.clock.forward(30 * MINUTE);
+  expect(market.listings(accountId)).toMatchObject([{ priceCents: 1590 }]);
+});
 
 test('whoever returns to the first price, though that is refused as well, still wants it', async () => {
   const { rig, market, web, submit } = await openMarketDesk();
   web.arrange('market-sell', 'lost');
   await submit('LIST', 1590);
   await rig.clock.forward(5000);
-  for (const cents of [1690, 1590])
-    await expect(submit('LIST', cents)).rejects.toThrow('no walk has explained');
+  await expect(submit('LIST', 190_000_000)).rejects.toThrow('Steam sells nothing');
+  await expect(submit('LIST', 1590)).rejects.toThrow('no walk has explained');
   await rig.clock.forward(30 * MINUTE);
   expect(market.listings(accountId)).toMatchObject([{ priceCents: 1590 }]);
 });

@@ -1,6 +1,7 @@
 import { scopeKey } from '#engine/db/reads/surfaces.ts';
 import type { CommandMemberRow, CommandRow } from '#engine/db/work/commands.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';
+import { openListingRequest } from '#engine/db/work/open-requests.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import type { CommandContext } from '../context.ts';
 import { outdatedWish } from './asked-prices.ts';
@@ -61,6 +62,12 @@ function expand(context: CommandContext, command: CommandRow, row: CommandMember
   const member: MemberInput | null = JSON.parse(row.input_json ?? 'null');
   if (!member?.localId) {
     context.work.rejectMember(row, NAMES_NO_ITEM);
+    return;
+  }
+  const { account_id: accountId, local_id: localId } = row;
+  // It was taken on as a correction. Its hop begins once it is known what there is to correct.
+  if (asked === 'LIST' && openListingRequest(context.database, accountId, localId)) {
+    admitMember(context, command.id, asked, member);
     return;
   }
   // Of the listing that an earlier request became, nobody knew when this was asked for.

@@ -9,6 +9,7 @@ import {
 } from '#engine/db/holdings/use-guards.ts';
 import { communityEvidence } from '#engine/db/trades/evidence.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';
+import { correctsOpenRequest } from '#engine/db/work/open-requests.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
 import { storageUnitCapacity, UNIT_IS_GONE, unitRefusal } from '#engine/db/work/preconditions.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
@@ -49,7 +50,7 @@ export function preflight(
   for (const member of members) {
     const item = database.itemByLocalId(member.accountId, member.localId);
     if (item === undefined) return `Unknown item ${member.localId}`;
-    if (isMissed(kind, item)) {
+    if (isMissed(context, kind, item, member)) {
       // The others need not wait for it. At its dispatch it is left out by name.
       if (mode === 'submit') continue;
       return namingItem(member.localId, misplaced(item));
@@ -71,8 +72,15 @@ export function preflight(
 }
 
 /** Whether the item is gone that something is to be done with. A listed one may be with the market. */
-function isMissed(kind: SteamCommandKind, { location }: ItemRow): boolean {
-  return location === 'MISSING' && !['RELIST', 'REPRICE', 'DELIST_TO_STORE'].includes(kind);
+function isMissed(
+  { database }: CommandContext,
+  kind: SteamCommandKind,
+  { location }: ItemRow,
+  member: MemberInput,
+): boolean {
+  if (location !== 'MISSING' || ['RELIST', 'REPRICE', 'DELIST_TO_STORE'].includes(kind))
+    return false;
+  return kind !== 'LIST' || !correctsOpenRequest(database, member);
 }
 
 /**
@@ -80,14 +88,17 @@ function isMissed(kind: SteamCommandKind, { location }: ItemRow): boolean {
  * storage unit, the request is taken on, and the units are looked into first.
  */
 export function goneProblem(
-  { database }: CommandContext,
+  context: CommandContext,
   kind: SteamCommandKind,
   members: readonly MemberInput[],
 ): string | null {
-  const isGone = ({ accountId, localId }: MemberInput) => {
-    const item = database.itemByLocalId(accountId, localId);
+  const { database } = context;
+  const isGone = (member: MemberInput) => {
+    const item = database.itemByLocalId(member.accountId, member.localId);
     return (
-      item !== undefined && isMissed(kind, item) && looksForMissing(database, item).length === 0
+      item !== undefined &&
+      isMissed(context, kind, item, member) &&
+      looksForMissing(database, item).length === 0
     );
   };
   const [first] = members;
@@ -136,15 +147,19 @@ function itemProblem(
 function holderProblem(
   { database, now }: CommandContext,
   kind: SteamCommandKind,
-  { accountId, localId, consent }: MemberInput,
+  member: MemberInput,
   mode: Mode,
 ): string | null {
+  const { accountId, localId, consent } = member;
   const asked = [database, accountId, localId, USES[kind]] as const;
   // What is on its way already waits for its look at CSFloat before anything is sent.
   const refusal =
     mode === 'dispatch'
       ? obstaclesTo(...asked, { consent })[0]?.refusal
-      : itemUseRefusal(...asked, now(), { consent });
+      : itemUseRefusal(...asked, now(), {
+          consent,
+          awaitsRequest: kind === 'LIST' && correctsOpenRequest(database, member),
+        });
   return refusal ? namingItem(localId, refusal) : null;
 }
 

@@ -1,6 +1,8 @@
 import { type Obstacle, obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { mayComeBack } from '#engine/db/holdings/with-market.ts';
+import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
+import { openListingRequest } from '#engine/db/work/open-requests.ts';
 import { placeFor } from '#engine/db/work/place-for.ts';
 import { type StepRow, stepParams } from '#engine/db/work/steps.ts';
 import { isTimeYet } from '#shared/instants.ts';
@@ -29,7 +31,13 @@ export function hopGate(
   const move = moveOf(hop);
   const isThere = move !== undefined && placeFor(move, item) === 'done';
   const reached: Gate = { kind: 'done', observationId: item?.location_obs ?? null };
-  if (previous === undefined) return isThere ? reached : { kind: 'ready' };
+  if (previous === undefined) {
+    if (isThere) return reached;
+    // An item is never asked to be listed twice at once. A wish that has grown old begins, and is refused.
+    const isOpen = openListingRequest(database, accountId, localId) !== undefined;
+    if (isOpen && askedLongAgo(hop.created_at, now()) === null) return { kind: 'wait' };
+    return hop.kind === 'LIST' && work.soldUnder(hop) ? { kind: 'sold' } : { kind: 'ready' };
+  }
   if (previous.state !== 'DONE') return { kind: 'wait' };
   // An item that somebody listed, sold or put away between two hops is theirs. Its hop begins and is
   // refused: left waiting, it would act on its old terms whenever the item came free.

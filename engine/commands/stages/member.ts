@@ -76,6 +76,8 @@ function begunHop(
       steps.end(hop, { state: 'DONE', observationId: gate.observationId }, now());
       return undefined;
     case 'ready':
+      // It waited for an earlier request, which has become a listing.
+      if (hop.kind === 'LIST' && takeOffFirst(context, { hop })) return undefined;
       try {
         admitHop(context, hop, member.local_id);
         return steps.step(hop.id);

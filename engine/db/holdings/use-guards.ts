@@ -30,6 +30,8 @@ interface Asking {
   /** The command or hop that asks: what it holds itself does not stand in its way. */
   askedBy?: string;
   consent?: readonly Consent[];
+  /** What asks waits until it is known what came of the listing that is asked for already. */
+  awaitsRequest?: boolean;
 }
 
 /** A holder that stands in the way of a use. */
@@ -163,7 +165,7 @@ export function obstaclesTo(
   accountId: string,
   localId: string,
   use: ItemUse,
-  { askedBy = '', consent = [] }: Asking = {},
+  { askedBy = '', consent = [], awaitsRequest = false }: Asking = {},
 ): Obstacle[] {
   const isOwn = ownHoldings(record, askedBy);
   const mayListTwice = !marketplaceProtection(record).preventDuplicates;
@@ -179,10 +181,16 @@ export function obstaclesTo(
     const isFree =
       !bars.includes(use) ||
       isOwn(holder) ||
+      (awaitsRequest && isOpenRequest(holder)) ||
       (mayListTwice && isOnOtherVenue(holder, use)) ||
       (rule.consent !== undefined && accepted.includes(rule.consent));
     return isFree ? [] : [{ holder, ...rule }];
   });
+}
+
+/** An item has one change under way, so what was sent of it is the listing that is waited for. */
+function isOpenRequest(holder: Holder): boolean {
+  return holder.kind === 'sent-change' || (holder.kind === 'steam-listing' && !holder.isShown);
 }
 
 /** Without the protection, an item may be for sale on both venues at once. */

@@ -127,16 +127,21 @@ const LAST_REFUSED_PRICE = sql`
 `;
 
 /**
- * Gives up a price that its venue never took, where a person's correction was refused while nobody knew
- * so. It would go out a second time, at the price that was wrong.
+ * Gives up a price that its venue never took, where another was asked for while nobody knew so, or a
+ * person's correction was refused. It would go out a second time, at the price that was wrong.
  */
 export function giveUpIfCorrected(record: RecordConnection, hop: StepRow, now: string): void {
   const { account_id: accountId, local_id: localId } = hop;
   if (localId === null) return;
+  const member = { accountId, localId };
+  if (takenMeanwhile(record, hop.command_id, member) === 'replaced') {
+    giveUp(record, member, (other) => other === hop.command_id, now);
+    return;
+  }
   const refused = record.statement<[string, string], string>(LAST_REFUSED_PRICE).pluck();
   const correctionId = refused.get(accountId, localId);
   if (correctionId === undefined) return;
-  supersedeOlderPrices(record, correctionId, { accountId, localId }, now);
+  supersedeOlderPrices(record, correctionId, member, now);
 }
 
 /** Gives up what these commands were still to do with an item, and lets stand what is at its venue. */
