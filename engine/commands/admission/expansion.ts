@@ -1,7 +1,7 @@
 import { scopeKey } from '#engine/db/reads/surfaces.ts';
 import type { CommandMemberRow, CommandRow } from '#engine/db/work/commands.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';
-import { openListingRequest } from '#engine/db/work/open-requests.ts';
+import { awaitsPriceRequest } from '#engine/db/work/open-requests.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import type { CommandContext } from '../context.ts';
 import { outdatedWish } from './asked-prices.ts';
@@ -64,9 +64,8 @@ function expand(context: CommandContext, command: CommandRow, row: CommandMember
     context.work.rejectMember(row, NAMES_NO_ITEM);
     return;
   }
-  const { account_id: accountId, local_id: localId } = row;
   // It was taken on as a correction. Its hop begins once it is known what there is to correct.
-  if (asked === 'LIST' && openListingRequest(context.database, accountId, localId)) {
+  if (awaitsPriceRequest(context.database, asked, member)) {
     admitMember(context, command.id, asked, member);
     return;
   }

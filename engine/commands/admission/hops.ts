@@ -4,7 +4,7 @@ import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import type { PriceChangeParams } from '#engine/db/orders/price-changes.ts';
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { openListingRequest } from '#engine/db/work/open-requests.ts';
+import { awaitsPriceRequest } from '#engine/db/work/open-requests.ts';
 import { type ItemMove, placeFor } from '#engine/db/work/place-for.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import { type StepRow, stepParams } from '#engine/db/work/steps.ts';
@@ -89,8 +89,7 @@ export function admitMember(
       });
       const move = moveOf(hop);
       const isThere = move !== undefined && placeFor(move, item) === 'done';
-      const waits =
-        kind === 'LIST' && openListingRequest(database, accountId, localId) !== undefined;
+      const waits = awaitsPriceRequest(database, kind, member);
       if (ordinal === 0 && !isThere && !waits) admitHop(context, hop, localId);
     }
   });

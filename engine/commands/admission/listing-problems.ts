@@ -1,6 +1,7 @@
 import { feeTermsFor, latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { lastSteamPriceChangeAt } from '#engine/db/orders/last-price-change.ts';
 import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
+import { correctsOpenRequest } from '#engine/db/work/open-requests.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { quoteFromReceive } from '#shared/money/fees.ts';
 import type { CommandContext } from '../context.ts';
@@ -60,10 +61,8 @@ export function delistChainProblem(
   });
 }
 
-export function priceEditProblem(
-  context: CommandContext,
-  { accountId, localId, priceReceiveCents: asked }: MemberInput,
-): string | null {
+export function priceEditProblem(context: CommandContext, member: MemberInput): string | null {
+  const { accountId, localId, priceReceiveCents: asked } = member;
   const { database, orders } = context;
   if (!asked) return NO_PRICE;
   const listing = orders.openSteamListingFor(accountId, localId);
@@ -82,7 +81,8 @@ export function priceEditProblem(
   if (listing.currency !== null && listing.currency !== wallet.currency) {
     return `The listing of item ${localId} is in ${currencyCodeOf(listing.currency)} and the wallet is now in ${currencyCodeOf(wallet.currency)}; take it off the market and list it again`;
   }
-  if (listing.price_cents === asked) {
+  // Another price may be on its way, which this one takes back.
+  if (listing.price_cents === asked && !correctsOpenRequest(database, 'REPRICE', member)) {
     return `The listing of item ${localId} is already at that price`;
   }
   return impossiblePriceProblem(context, accountId, asked);

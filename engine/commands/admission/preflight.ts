@@ -80,7 +80,7 @@ function isMissed(
 ): boolean {
   if (location !== 'MISSING' || ['RELIST', 'REPRICE', 'DELIST_TO_STORE'].includes(kind))
     return false;
-  return kind !== 'LIST' || !correctsOpenRequest(database, member);
+  return !correctsOpenRequest(database, kind, member);
 }
 
 /**
@@ -158,7 +158,7 @@ function holderProblem(
       ? obstaclesTo(...asked, { consent })[0]?.refusal
       : itemUseRefusal(...asked, now(), {
           consent,
-          awaitsRequest: kind === 'LIST' && correctsOpenRequest(database, member),
+          awaitsRequest: correctsOpenRequest(database, kind, member),
         });
   return refusal ? namingItem(localId, refusal) : null;
 }

@@ -1,8 +1,9 @@
 import { type Obstacle, obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { mayComeBack } from '#engine/db/holdings/with-market.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
-import { openListingRequest } from '#engine/db/work/open-requests.ts';
+import { openPriceRequest } from '#engine/db/work/open-requests.ts';
 import { placeFor } from '#engine/db/work/place-for.ts';
 import { type StepRow, stepParams } from '#engine/db/work/steps.ts';
 import { isTimeYet } from '#shared/instants.ts';
@@ -13,9 +14,10 @@ const ITEM_IS_FREE_WITHIN_MS = 15 * 60_000;
 
 type Gate =
   | { kind: 'ready' }
-  | { kind: 'wait' }
+  /** Perhaps for an earlier request, which this one corrects. */
+  | { kind: 'wait'; for?: ActionRow }
   | { kind: 'sold' }
-  /** The item lies where the hop was to put it. */
+  /** The item lies where the hop was to put it, or has the price that it was to get. */
   | { kind: 'done'; observationId: number | null };
 
 /** Whether a hop may begin, given the one before it. */
@@ -33,10 +35,14 @@ export function hopGate(
   const reached: Gate = { kind: 'done', observationId: item?.location_obs ?? null };
   if (previous === undefined) {
     if (isThere) return reached;
-    // An item is never asked to be listed twice at once. A wish that has grown old begins, and is refused.
-    const isOpen = openListingRequest(database, accountId, localId) !== undefined;
-    if (isOpen && askedLongAgo(hop.created_at, now()) === null) return { kind: 'wait' };
-    return hop.kind === 'LIST' && work.soldUnder(hop) ? { kind: 'sold' } : { kind: 'ready' };
+    // Steam is never asked for two prices at once. A wish that has grown old begins, and is refused.
+    const open = openPriceRequest(database, accountId, localId);
+    if (open && askedLongAgo(hop.created_at, now()) === null) return { kind: 'wait', for: open };
+    if (move === undefined && work.soldUnder(hop)) return { kind: 'sold' };
+    const listing = hop.kind === 'EDIT_PRICE' && orders.openSteamListingFor(accountId, localId);
+    const isPriced =
+      listing && listing.price_cents === stepParams<HopParams>(hop)?.priceReceiveCents;
+    return isPriced ? { kind: 'done', observationId: listing.last_seen_obs } : { kind: 'ready' };
   }
   if (previous.state !== 'DONE') return { kind: 'wait' };
   // An item that somebody listed, sold or put away between two hops is theirs. Its hop begins and is

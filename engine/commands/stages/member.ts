@@ -7,6 +7,7 @@ import { outdatedWish } from '../admission/asked-prices.ts';
 import { admitHop, isMoveHop } from '../admission/hops.ts';
 import type { CommandContext } from '../context.ts';
 import { advancePriceEdit } from '../price-edits/advance.ts';
+import { awaitsConfirmation } from '../price-edits/withdrawals.ts';
 import { hopGate } from './gate.ts';
 import { reflect } from './reflect.ts';
 import { isDue } from './resends.ts';
@@ -68,6 +69,8 @@ function begunHop(
   const gate = hopGate(context, member, hop, previous);
   switch (gate.kind) {
     case 'wait':
+      // Nobody is to confirm a price any more that has been corrected.
+      if (awaitsConfirmation(gate.for)) context.withdrawals.withdrawOnStop([gate.for]);
       return undefined;
     case 'sold':
       work.endBySale(member, now());

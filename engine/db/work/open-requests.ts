@@ -1,36 +1,57 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { type ActionRow, inFlightActions, isUnresolved } from './actions.ts';
+import type { ChangeKind } from './change-kinds.ts';
 import { takenMeanwhile } from './enqueue.ts';
 import { actionParams } from './goals.ts';
 import { step } from './steps.ts';
 import { isActionUnsent } from './unsent.ts';
 
+/** The commands that give an item its price on the Steam market, and what each of them sends for that. */
+const PRICING: Readonly<Record<string, ChangeKind>> = {
+  LIST: 'CREATE_SELL_LISTING',
+  REPRICE: 'UPDATE_SELL_LISTING_PRICE',
+};
+
 /**
- * The request that may have put an item on the Steam market, as long as nobody knows whether it has:
- * Steam has yet to answer it, or to show what came of it.
+ * The request that may have put an item on the Steam market, or changed its price there, as long as
+ * nobody knows whether it has: Steam has yet to answer it, or to show what came of it.
  */
-export function openListingRequest(
+export function openPriceRequest(
   record: RecordConnection,
   accountId: string,
   localId: string,
 ): ActionRow | undefined {
   return inFlightActions(record, accountId, `item:${localId}`).find(
     (sent) =>
-      sent.kind === 'CREATE_SELL_LISTING' && isUnresolved(sent) && !isActionUnsent(record, sent),
+      Object.values(PRICING).includes(sent.kind) &&
+      isUnresolved(sent) &&
+      !isActionUnsent(record, sent),
   );
 }
 
+/** Whether a command that prices an item has to wait for what is out. */
+export function awaitsPriceRequest(
+  record: RecordConnection,
+  commandKind: string,
+  { accountId, localId }: { accountId: string; localId: string },
+): boolean {
+  return commandKind in PRICING && openPriceRequest(record, accountId, localId) !== undefined;
+}
+
 /**
- * Whether a price corrects that of a listing which may have been made. It is taken on, and waits until
- * that is known.
+ * Whether a price corrects another that Steam may have taken. It is taken on, and waits until that is
+ * known.
  */
 export function correctsOpenRequest(
   record: RecordConnection,
+  commandKind: string,
   member: { accountId: string; localId: string; priceReceiveCents?: number },
 ): boolean {
-  const request = openListingRequest(record, member.accountId, member.localId);
-  const hop = request && step(record, request.step_id ?? '');
-  if (request === undefined || hop === undefined) return false;
+  const request = openPriceRequest(record, member.accountId, member.localId);
+  if (request === undefined || request.kind !== PRICING[commandKind]) return false;
+  // One that waits for the phone can be taken back by itself, and its trader is told so.
+  const hop = step(record, request.step_id ?? '');
+  if (request.resolution !== null || hop === undefined) return false;
   const asked = actionParams<{ priceReceiveCents: number }>(record, request);
   // Whoever asks again at the same price corrects nothing, unless another price came between.
   return (
