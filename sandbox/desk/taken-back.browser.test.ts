@@ -95,6 +95,30 @@ test('what is stored out of an offer that stands stays stored, and the rest goes
   await page.keyboard.press('Escape');
 });
 
+test('a price that is corrected while Steam has not answered is not for sale in the end', async () => {
+  await act(folder, 'setConfirms', 'cora', { listings: false });
+  await act(folder, 'arrange', 'market-sell', 'silent');
+  const [item] = free.splice(0, 1).map(named);
+  const list = (priceReceiveCents: number) => {
+    const members = [{ ...item, priceReceiveCents }];
+    const command = { commandId: randomUUID(), kind: 'LIST', members, oneByOne: true };
+    return invoke(page, { type: 'command.submit', ...command });
+  };
+  const prices = async () => {
+    const { listings } = await act(folder, 'market', 'cora');
+    return listings.flatMap((one) => (one.state === 'active' ? [one.priceCents] : []));
+  };
+  await list(1590);
+  await expect.poll(prices).toEqual([1590]);
+  await list(159_000);
+  await pressKey(page, '.work');
+  await shows(page, '.work-line ::-p-text(Waiting for Steam to show what became of the earlier)');
+  await expect.poll(prices).toEqual([]);
+  await expect.poll(prices).toEqual([159_000]);
+  await page.waitForSelector('.command[aria-label^=Listing]', { hidden: true });
+  await page.keyboard.press('Escape');
+});
+
 // Late in the file: Steam wants to be left alone for a minute then.
 test('a listing that Steam has put off is removed in the panel', async () => {
   await act(folder, 'arrange', 'market-sell', 'limited');

@@ -140,18 +140,24 @@ test.each([1, 24])(
   },
 );
 
-test('a price that is out does not go out again where its correction was refused meanwhile', async () => {
-  const desk = await openDesk();
-  desk.web.arrange('market-reprice', COOLDOWN);
-  desk.web.latencyMs = 10 * SECOND;
-  const slip = await desk.submit('REPRICE', 1100);
-  await desk.rig.until(() => desk.edits.length === 1);
-  await expect(desk.submit('REPRICE', 110_000)).rejects.toThrow();
-  desk.web.latencyMs = 150;
-  expect(await slip.ended()).toEqual([['FAILED', SUPERSEDED_REASON]]);
-  await desk.rig.clock.forward(30 * MINUTE);
-  expect([desk.listing.priceCents, desk.edits.length]).toEqual([1000, 1]);
-});
+test.each([
+  ['taken on', 110_000, [110_000, 2]],
+  ['refused', 190_000_000, [1000, 1]],
+])(
+  'a price that is out does not go out again where its correction was %s meanwhile',
+  async (_how, cents, end) => {
+    const desk = await openDesk();
+    desk.web.arrange('market-reprice', COOLDOWN);
+    desk.web.latencyMs = 10 * SECOND;
+    const slip = await desk.submit('REPRICE', 1100);
+    await desk.rig.until(() => desk.edits.length === 1);
+    await desk.submit('REPRICE', cents, { oneByOne: true }).catch(() => {});
+    desk.web.latencyMs = 150;
+    expect(await slip.ended()).toEqual([['FAILED', SUPERSEDED_REASON]]);
+    await desk.rig.clock.forward(30 * MINUTE);
+    expect([desk.listing.priceCents, desk.edits.length]).toEqual(end);
+  },
+);
 
 test('a price can follow one that was just withdrawn though the clock was set back', async () => {
   const desk = await openDesk();

@@ -135,7 +135,7 @@ export function giveUpIfCorrected(record: RecordConnection, hop: StepRow, now: s
   if (localId === null) return;
   const member = { accountId, localId };
   if (takenMeanwhile(record, hop.command_id, member) === 'replaced') {
-    giveUp(record, member, (other) => other === hop.command_id, now);
+    giveUpUnsent(record, [hop.command_id], member, now);
     return;
   }
   const refused = record.statement<[string, string], string>(LAST_REFUSED_PRICE).pluck();
