@@ -5,6 +5,7 @@ import {
 } from '#engine/db/orders/price-changes.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { type ActionRow, actionOfHop } from '#engine/db/work/actions.ts';
+import { isTakenBack } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { isActionUnsent } from '#engine/db/work/unsent.ts';
 import { WorkSteps } from '#engine/db/work/work-steps.ts';
@@ -68,8 +69,8 @@ export class Withdrawals {
     this.market.discards.reviveInterrupted(accountId);
     for (const hop of this.steps.open(accountId, ['EDIT_PRICE'])) {
       const change = actionOfHop(database, hop);
-      const isStopped = database.command(hop.command_id)?.state === 'STOPPED';
-      if (isStopped && awaitsConfirmation(change)) this.market.discards.queue(change, 'stopped');
+      if (isTakenBack(database, hop.command_id) && awaitsConfirmation(change))
+        this.market.discards.queue(change, 'stopped');
     }
     return this.sendOwedDiscards(accountId);
   }

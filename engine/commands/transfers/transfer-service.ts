@@ -2,7 +2,7 @@ import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { isBatchEnded } from '#engine/db/trades/transfers.ts';
-import type { CommandRow } from '#engine/db/work/commands.ts';
+import { type CommandRow, isTakenBack } from '#engine/db/work/commands.ts';
 import { CircuitOpen } from '#engine/kernel/breaker.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { KeyedLocks } from '#engine/kernel/locks.ts';
@@ -161,7 +161,10 @@ export class TransferService {
     const { context } = this;
     const { hop, action } = sendOf(context, batch);
     if (this.stopped || isFinalStep(hop)) return;
-    const isWanted = context.database.command(batch.command_id)?.state !== 'STOPPED';
+    const isStopped = context.database.command(batch.command_id)?.state === 'STOPPED';
+    const isOut = action.state !== 'READY' && sendPutOffUntil(context, { hop, action }) === null;
+    // What the desk itself had to stop is not sent, but an offer of it that is out is still wanted.
+    const isWanted = !isStopped || (isOut && !isTakenBack(context.database, batch.command_id));
     if (!isWanted && batch.cancel_action_id === null && (await this.takeBack(batch))) return;
     if (action.state === 'READY') {
       if (!(await followItems(context, batch)) || !this.retrievals.areDone(batch)) return;

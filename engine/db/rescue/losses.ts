@@ -1,6 +1,6 @@
 import { addAccount } from '../accounts.ts';
 import type { RecordConnection } from '../connection.ts';
-import { openStepStatesSql } from '../schema/alphabets.ts';
+import { openStepStatesSql, sqlList } from '../schema/alphabets.ts';
 import { sql } from '../sql.ts';
 import { citations, nameSql } from '../upkeep/deletions.ts';
 import { stopCommand } from '../work/chain-ends.ts';
@@ -20,11 +20,22 @@ const WORK: readonly string[] = [
   'desired_state',
 ];
 
+export const mayLackWork = (tables: readonly string[]): boolean =>
+  WORK.some((table) => tables.includes(table));
+
+/** Of how many things that commands of a kind were to do nothing is sent any more. */
+export interface Stopped {
+  kind: string;
+  count: number;
+}
+
+const MAY_BE_OUT = 'A part of the record was lost, which may have told that this was sent';
+
 /**
- * Settles what the lost rows leave behind, and answers how many commands were stopped. What a venue
- * can tell again is read again from the beginning, and work that may be out is not sent anew.
+ * Settles what the lost rows leave behind, and answers what was stopped. What a venue can tell again
+ * is read again from the beginning, and work that may be out is not sent anew.
  */
-export function settleLosses(record: RecordConnection, losses: Losses): number {
+export function settleLosses(record: RecordConnection, losses: Losses): readonly Stopped[] {
   return record.transaction(() => {
     const now = record.now();
     for (const { id, steam_id64, account_name } of losses.accounts) {
@@ -33,15 +44,14 @@ export function settleLosses(record: RecordConnection, losses: Losses): number {
     for (const { table, column } of citations(record)) standInForReads(record, table, column, now);
     record.statement(STAND_IN_FOR_COMMANDS).run();
     record.statement(STAND_IN_FOR_ATTEMPTS).run();
-    const isWorkLost = WORK.some((table) => losses.tables.has(table));
-    const stopped = isWorkLost ? record.statement<[], string>(UNDER_WAY).pluck().all() : [];
-    for (const commandId of stopped) stopCommand(record, commandId, now);
+    const isWorkLost = mayLackWork([...losses.tables]);
+    const stopped = isWorkLost ? stopWork(record, now) : [];
     if (isWorkLost) suspendListingGoals(record, now);
     dropDangling(record);
     if (isWorkLost) for (const hold of LEFT_HOLDING) record.statement(hold).run();
     record.statement(FORGET_CURSORS).run();
     record.statement(BEGIN_WALKS_ANEW).run();
-    return stopped.length;
+    return stopped;
   });
 }
 
@@ -87,12 +97,41 @@ const STAND_IN_FOR_ATTEMPTS = sql`
     AND NOT EXISTS (SELECT 1 FROM attempt WHERE action_id = action.id)
 `;
 
+/** Taking something off the market twice does no harm, and a buyer who has paid waits for his item. */
+const MAY_GO_OUT_TWICE: readonly string[] = [
+  'DELIST',
+  'BUY_ORDER_CANCEL',
+  'CSFLOAT_CANCEL',
+  'CSFLOAT_BUY_ORDER_CANCEL',
+  'CSFLOAT_DELIVER',
+];
+
+// What a person has stopped stays as it is, or nobody would take back what is out for it.
 const UNDER_WAY = sql`
   SELECT id FROM command
-  WHERE state IN ('ADMITTED', 'RUNNING') OR id IN (
-    SELECT command_id FROM work_step WHERE state IN ${openStepStatesSql}
+  WHERE state <> 'STOPPED' AND kind NOT IN (${sqlList(MAY_GO_OUT_TWICE)}) AND (
+    state IN ('ADMITTED', 'RUNNING')
+    OR id IN (SELECT command_id FROM work_step WHERE state IN ${openStepStatesSql})
   )
 `;
+
+const STOPPED = sql`
+  SELECT command.kind, COUNT(*) AS count
+  FROM json_each(?) AS stopped
+  JOIN command ON command.id = stopped.value
+  JOIN (
+    SELECT command_id, account_id, local_id AS thing FROM command_member WHERE state = 'STOPPED'
+    UNION
+    SELECT command_id, account_id, COALESCE(local_id, id) FROM work_step WHERE state = 'STOPPED'
+  ) AS unsent ON unsent.command_id = command.id
+  GROUP BY command.kind ORDER BY count DESC
+`;
+
+function stopWork(record: RecordConnection, now: string): Stopped[] {
+  const ids = record.statement<[], string>(UNDER_WAY).pluck().all();
+  for (const id of ids) stopCommand(record, id, now, MAY_BE_OUT);
+  return record.statement<[string], Stopped>(STOPPED).all(JSON.stringify(ids));
+}
 
 const LISTING_GOALS = sql`
   SELECT id, account_id FROM desired_state
@@ -102,8 +141,7 @@ const LISTING_GOALS = sql`
 /** Goals of older versions of the desk send by themselves, without a command. */
 function suspendListingGoals(record: RecordConnection, now: string): void {
   const goals = record.statement<[], { id: string; account_id: string }>(LISTING_GOALS).all();
-  const reason = 'A part of the record was lost, which may have told that this was sent';
-  for (const { id, account_id } of goals) suspendGoal(record, account_id, id, reason, now);
+  for (const { id, account_id } of goals) suspendGoal(record, account_id, id, MAY_BE_OUT, now);
 }
 
 // What is held for work of which nothing is left would be held for ever. An order that no look has

@@ -124,7 +124,7 @@ test('of a spoilt table all other rows are saved, and what named the lost ones s
   const before = contents();
   const reads = leavesOf('observation');
   spoil(leavesOf('item')[1] ?? 0, ...reads);
-  expect(rescue()).toMatchObject({ tables: ['observation', 'item'], stopped: 0 });
+  expect(rescue()).toMatchObject({ tables: ['observation', 'item'], stopped: [] });
   const left = contents();
   const lost = (before.item?.length ?? 0) - (left.item?.length ?? 0);
   expect(lost).toBeGreaterThan(0);
@@ -149,7 +149,7 @@ test('where work is lost, nothing is sent again, and what was sent is followed',
   sendAction(record, putAction(record, sent, 'CREATE_SELL_LISTING'));
   putChain(record, 'next', 'item-2', ['LIST']);
   spoil(...leavesOf('attempt'));
-  expect(rescue().stopped).toBe(2);
+  expect(rescue().stopped).toEqual([{ kind: 'TEST', count: 1 }]);
   const statesOf = (table: string) => rowsOf(record, `SELECT state FROM ${table} ORDER BY rowid`);
   expect(statesOf('command')).toEqual([{ state: 'STOPPED' }, { state: 'STOPPED' }]);
   expect(statesOf('action')).toEqual([{ state: 'AWAITING_OBSERVATION' }]);
@@ -208,7 +208,7 @@ test('a log with a spoilt part gives all else, and what it may have told of is n
   expect(isLogBroken(log)).toBe(false);
   kill((bytes) => bytes.fill(0, bytes.length / 2, bytes.length / 2 + PAGE));
   expect(isLogBroken(log)).toBe(true);
-  expect(rescue()).toMatchObject({ stopped: 1 });
+  expect(rescue()).toMatchObject({ stopped: [{ kind: 'TEST', count: 1 }] });
   expect(rowsOf(record, "SELECT 1 FROM item WHERE local_id = 'late-8'")).toHaveLength(1);
 });
 

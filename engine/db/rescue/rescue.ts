@@ -5,7 +5,7 @@ import { RecordConnection } from '../connection.ts';
 import { makingRoom } from '../schema/backups.ts';
 import { openRecord } from '../schema/install.ts';
 import { copyReadable } from './copy.ts';
-import { settleLosses } from './losses.ts';
+import { type Stopped, settleLosses } from './losses.ts';
 
 const PARTS = ['', '-wal', '-shm', '-journal'];
 const savedOf = (path: string) => `${path}.saved`;
@@ -17,8 +17,8 @@ export interface Rescue {
   keptAs: string;
   /** The tables that rows are missing from. */
   tables: readonly string[];
-  /** How many commands were stopped, as they may have lost what tells of them. */
-  stopped: number;
+  /** What was to be sent, and is not, as what tells of it may be lost. */
+  stopped: readonly Stopped[];
 }
 
 /** Puts what can be read of a damaged record in its place, and keeps the damaged file beside it. */
@@ -42,7 +42,7 @@ function saveInto(copy: string, path: string, now: () => string): Omit<Rescue, '
   const losses = copyReadable(path, copy);
   const record = new RecordConnection(openRecord(copy, now), now);
   try {
-    const stopped = losses.tables.size > 0 ? settleLosses(record, losses) : 0;
+    const stopped = losses.tables.size > 0 ? settleLosses(record, losses) : [];
     // Closing does this too, but says nothing when the disk is too full for it.
     record.raw.pragma('wal_checkpoint(TRUNCATE)');
     return { tables: [...losses.tables], stopped };

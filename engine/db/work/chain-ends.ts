@@ -70,17 +70,27 @@ function endUnplacedOrder(record: RecordConnection, unsent: ActionRow, now: stri
   endUnseenRequest(record, unsent, { ...ending, evidence: null }, now);
 }
 
-/** Lets a command send nothing more. What it has sent stays open until it is proven. */
-export function stopCommand(record: RecordConnection, commandId: string, now: string): void {
+/**
+ * Lets a command send nothing more. What it has sent stays open until it is proven. The desk gives a
+ * `reason` where nobody has asked for the stop.
+ */
+export function stopCommand(
+  record: RecordConnection,
+  commandId: string,
+  now: string,
+  reason?: string,
+): void {
   record.transaction(() => {
     endPreparedMembers(record, commandId, 'STOPPED');
-    setCommandState(record, commandId, 'STOPPED');
+    setCommandState(record, commandId, 'STOPPED', reason);
     for (const hop of steps(record, commandId)) {
       const carried = isFinalStep(hop) ? undefined : actionOfHop(record, hop);
       if (carried !== undefined && endUnheardWait(record, carried, now)) {
         mirror(record, carried.id, now);
       }
-      if (isHopUnsent(record, hop)) giveUp(record, hop, now);
+      // The answer to an offer that is out does no harm twice, and without it the items stay held.
+      const isStillOwed = reason !== undefined && hop.offer_id !== null;
+      if (!isStillOwed && isHopUnsent(record, hop)) giveUp(record, hop, now);
     }
   });
 }

@@ -7,7 +7,7 @@ import {
   type MemberState,
   openStepStatesSql,
 } from '#engine/db/schema/alphabets.ts';
-import { sql } from '#engine/db/sql.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
 import { step } from './steps.ts';
 
 /** What a person or a strategy submitted at once. */
@@ -81,22 +81,35 @@ export function command(record: RecordConnection, id: string): CommandRow | unde
   return record.statement<[string], CommandRow>(COMMAND).get(id);
 }
 
-/** Whether somebody stopped the command of an action's hop, if it has one. */
+/** Whether the command of an action's hop, if it has one, was stopped. It sends nothing more. */
 export function isOfStoppedCommand(record: RecordConnection, hopId: string | null): boolean {
   const hop = hopId === null ? undefined : step(record, hopId);
   return hop !== undefined && command(record, hop.command_id)?.state === 'STOPPED';
+}
+
+/**
+ * Whether a person stopped the command, and wants what is out for it undone. One that the desk itself
+ * had to stop has a reason, and what is out for it is still wanted.
+ */
+export const isTakenBackSql = (command: Sql): Sql =>
+  sql`(${command}.state = 'STOPPED' AND ${command}.reject_reason IS NULL)`;
+
+const TAKEN_BACK = sql`SELECT 1 FROM command WHERE id = ? AND ${isTakenBackSql(sql`command`)}`;
+
+export function isTakenBack(record: RecordConnection, commandId: string): boolean {
+  return record.statement(TAKEN_BACK).get(commandId) !== undefined;
 }
 
 // A command that was ended is no longer being prepared, or the next start would reject it for that.
 const SET_COMMAND_STATE = sql`
   UPDATE command SET
     state = @state,
-    reject_reason = COALESCE(@reason, reject_reason),
+    reject_reason = IIF(@state = 'STOPPED', @reason, COALESCE(@reason, reject_reason)),
     preparing = IIF(@state IN ('STOPPED', 'REJECTED'), 0, preparing)
   WHERE id = @id
 `;
 
-/** Without a reason, an earlier one stays. */
+/** Without a reason, an earlier one stays, unless a person stops what the desk had stopped. */
 export function setCommandState(
   record: RecordConnection,
   id: string,

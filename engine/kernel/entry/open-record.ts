@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { TradingDatabase } from '#engine/db/database.ts';
 import { isLogBroken } from '#engine/db/rescue/log.ts';
+import { mayLackWork, type Stopped } from '#engine/db/rescue/losses.ts';
 import {
   forgetUnfinished,
   type Rescue,
@@ -111,9 +112,33 @@ const KINDS: readonly (readonly [RegExp, string])[] = [
   [/^(command|work_step|action|attempt|transfer_detail|store_line)/, 'work'],
 ];
 
+/** What commands of a kind ask for, of one thing and of several. */
+const ASKED: readonly (readonly [RegExp, string, string])[] = [
+  [/^(LIST|CSFLOAT_CREATE)$/, 'listing', 'listings'],
+  [/REPRICE$|^RELIST$/, 'new price', 'new prices'],
+  [/BUY_ORDER_CREATE$/, 'buy order', 'buy orders'],
+  [/^ACCOUNT_TRANSFER$/, 'transfer between accounts', 'transfers between accounts'],
+  [/^(STORE|RETRIEVE|TRANSFER|DELIST_TO_STORE)$/, 'move of an item', 'moves of items'],
+  [/./, 'other change', 'other changes'],
+];
+
+function textOf(stopped: readonly Stopped[]): string {
+  const counts = new Map<(typeof ASKED)[number], number>();
+  for (const { kind, count } of stopped) {
+    const asked = ASKED.find(([kinds]) => kinds.test(kind));
+    if (asked) counts.set(asked, (counts.get(asked) ?? 0) + count);
+  }
+  return LISTED.format(
+    [...counts].map(
+      ([[, one, several], count]) => `${count.toLocaleString('en')} ${count === 1 ? one : several}`,
+    ),
+  );
+}
+
 const DAMAGED = 'A part of your trading record was damaged';
-const FINISHED_LATER =
-  'What could be read was saved. What had not been sent yet may have been stopped: look at what is listed and ordered before you ask for it again.';
+const LOOK_FIRST =
+  'Look at what is listed, ordered and bought before you ask for anything of it again.';
+const FINISHED_LATER = `What could be read was saved. What had not been sent yet may have been stopped. ${LOOK_FIRST}`;
 const keptText = (keptAs: string) =>
   `The damaged file is kept as ${keptAs}. Damage like this often comes from a failing disk.`;
 
@@ -122,9 +147,10 @@ function newsOf({ keptAs, tables, stopped }: Rescue): string {
   if (tables.length === 0) return `All that it held was saved. ${kept}`;
   const kinds = KINDS.filter(([names]) => tables.some((table) => names.test(table)));
   const lost = kinds.length === 0 ? 'details' : LISTED.format(kinds.map(([, kind]) => kind));
-  const work =
-    stopped === 0
+  const unsent =
+    stopped.length === 0
       ? ''
-      : 'What had not been sent yet was stopped, so that nothing is sent twice: look at what is listed and ordered before you ask for it again. ';
+      : `So that nothing is sent twice, this was stopped before it was sent: ${textOf(stopped)}. `;
+  const work = mayLackWork(tables) ? `${unsent}${LOOK_FIRST} ` : '';
   return `Some ${lost} could not be read, and all else was saved. What Steam and CSFloat still show is read again. ${work}${kept}`;
 }

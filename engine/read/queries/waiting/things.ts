@@ -9,6 +9,7 @@ import {
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
+import { isTakenBackSql } from '#engine/db/work/commands.ts';
 import type { WaitingRow } from '#shared/answers/work.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { buyerPaysFor } from '#shared/money/fees.ts';
@@ -227,7 +228,7 @@ const BUY_ORDERS = sql`
 const PRICE_CHANGES = sql`
   SELECT change.account_id AS accountId, change.target_id AS id, change.id AS stepId,
     IIF(
-      action.resolution = 'DISCARD_SENT' OR command.state = 'STOPPED' OR change.deadline_at <= ?,
+      action.resolution = 'DISCARD_SENT' OR ${isTakenBackSql(sql`command`)} OR change.deadline_at <= ?,
       'decline', 'confirm'
     ) AS wants,
     listing.hash_name AS hashName, item.local_id AS localId, ${ITEM},

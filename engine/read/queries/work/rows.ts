@@ -5,6 +5,7 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { AttemptRow } from '#engine/db/work/attempts.ts';
+import { isTakenBackSql } from '#engine/db/work/commands.ts';
 import {
   carryingActionIdSql,
   commandMemberStateSql,
@@ -135,9 +136,14 @@ const IS_BY_EMAIL = sql`
     AND ${isConfirmedByEmailSql(sql`s.action_id`, sql`s.account_id`)}
 `;
 
+// What is still out for a command that the desk had to stop can be taken back like any other.
+const COMMAND_STATE = sql`
+  IIF(c.state = 'STOPPED' AND NOT ${isTakenBackSql(sql`c`)}, 'RUNNING', c.state)
+`;
+
 const ROWS = sql`
   SELECT c.id AS commandId, COALESCE(m.account_id, s.account_id) AS accountId,
-    c.kind AS commandKind, c.state AS commandState, c.authority, c.created_at AS submittedAt,
+    c.kind AS commandKind, ${COMMAND_STATE} AS commandState, c.authority, c.created_at AS submittedAt,
     COALESCE(m.local_id, s.local_id, s.id) AS memberId, ${commandMemberStateSql} AS memberState,
     s.deadline_at AS waitDeadline, COALESCE(m.quantity, 1) AS quantity,
     IIF(m.local_id IS NULL, s.local_id, item.local_id) AS localId, m.stack_key AS stackKey,

@@ -9,7 +9,7 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { followAction } from '#engine/db/work/chain-ends.ts';
-import { isOfStoppedCommand } from '#engine/db/work/commands.ts';
+import { isOfStoppedCommand, isTakenBack } from '#engine/db/work/commands.ts';
 import {
   actionAnsweredAt,
   MADE_WITHIN_MS,
@@ -182,7 +182,8 @@ export class BuyOrderProof {
     database.resolveAction(action, walk.id, true, now());
     this.orders.rebindReservation(action);
     const order = this.orders.byAction(action.account_id, action.id);
-    if (!order || hasEnded(order) || !isOfStoppedCommand(database, action.step_id)) return;
+    const hop = action.step_id === null ? undefined : step(database, action.step_id);
+    if (!order || hasEnded(order) || !hop || !isTakenBack(database, hop.command_id)) return;
     if (!this.isPlacedByHand(action, order)) this.cancel(order);
   }
 

@@ -11,7 +11,7 @@ import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { isOfStoppedCommand } from '#engine/db/work/commands.ts';
+import { isOfStoppedCommand, isTakenBack } from '#engine/db/work/commands.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
@@ -145,7 +145,8 @@ export class PriceAnswers {
     database.awaitConfirmationOf(change.id, at);
     if (change.step_id === null) return;
     this.steps.update(change.step_id, { deadline_at: later(at, PRICE_EDIT_DEADLINE_MS) }, at);
-    if (isOfStoppedCommand(database, change.step_id)) this.discards.queue(change, 'stopped');
+    const hop = this.steps.step(change.step_id);
+    if (hop && isTakenBack(database, hop.command_id)) this.discards.queue(change, 'stopped');
   }
 
   private coolDown(change: ActionRow, at: string, waitMs: number): void {
