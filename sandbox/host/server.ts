@@ -12,8 +12,8 @@ import { complaintAbout, inVocabulary } from './vocabulary.ts';
 /** The host stands below a path, as one behind a proxy does. */
 const BASE = '/desk';
 
-/** Another answer than the route's own, or none: the line is cut once the route has done its work. */
-export type HostFault = Answer | 'cut';
+/** Another answer than the route's own, or none: once the route has done its work, the line is cut or stays open. */
+export type HostFault = Answer | 'cut' | 'silent';
 
 interface Answer {
   status: number;
@@ -85,14 +85,14 @@ export class SandboxHost {
     if (this.requests.push({ path, authorised }) > 1000) this.requests.shift();
     const fault = this.#faults.get(path);
     this.#faults.delete(path);
-    if (fault && fault !== 'cut') return write(response, fault);
+    if (typeof fault === 'object') return write(response, fault);
     if (!path.startsWith(`${BASE}/`)) return write(response, { status: 404 });
     const route = `${request.method} ${path.slice(BASE.length)}`;
     if (!authorised && route !== 'GET /health') return write(response, { status: 401 });
     if (route === 'GET /events') return this.#openStream(response);
     const answered = await this.#answer(route, request);
-    if (fault) response.destroy();
-    else write(response, answered);
+    if (fault === 'cut') response.destroy();
+    else if (!fault) write(response, answered);
   }
 
   #openStream(response: ServerResponse): void {

@@ -10,6 +10,10 @@ import { hostCommandValue } from './host-answers.ts';
 import { inWordsOfHosts } from './host-commands.ts';
 import { RemoteEngineHost } from './remote-host.ts';
 
+vi.mock('node:timers/promises', () => ({
+  setTimeout: (ms: number) => new Promise((resolve) => setTimeout(resolve, ms)),
+}));
+
 const LIST = { type: 'accounts.list' } as const;
 const CHANGED: ChangeNotification = {
   kind: 'changed',
@@ -216,6 +220,42 @@ test.each<[string, HostFault]>([
     );
   },
 );
+
+/** The time-outs of Node.js itself keep to the real clock. */
+function onFakeClock(): void {
+  vi.useFakeTimers({ now: 0 });
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    const controller = new AbortController();
+    setTimeout(() => controller.abort(new DOMException('Too late', 'TimeoutError')), ms);
+    return controller.signal;
+  });
+}
+
+test('a host that went away without closing its line is asked again once it is back', async () => {
+  const { timeout } = AbortSignal;
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout.call(AbortSignal, 200));
+  host.fail('/command', 'silent');
+  const commandId = '00000000-0000-4000-8000-000000000001';
+  await expect(client.invoke({ type: 'command.stop', commandId })).resolves.toBeDefined();
+  expect(carriedOut).toEqual(['command.stop', 'command.stop']);
+});
+
+test('whoever asked a silent host for a change hears within minutes that nobody knows of it', async () => {
+  onFakeClock();
+  const ids = new Set<string>();
+  client = clientOf('token', (_url, options) => {
+    ids.add(JSON.parse(String(options?.body)).commandId);
+    return new Promise((_, reject) => {
+      options?.signal?.addEventListener('abort', () => reject(options.signal?.reason));
+    });
+  });
+  const told = client
+    .invoke({ type: 'command.stop', commandId: '00000000-0000-4000-8000-000000000001' })
+    .catch((error: Error) => `${Date.now() / 1000} s: ${error.message}`);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(await told).toMatch(/^135 s: Cannot reach the engine host: it has not said whether/);
+  expect(ids.size).toBe(1);
+});
 
 test('a host may serve no pages, but no list that leads elsewhere or runs on', async () => {
   const page = { id: 'a', title: 'A', path: '/a' };

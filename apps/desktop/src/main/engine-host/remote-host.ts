@@ -29,6 +29,10 @@ const RECONNECT_BACKOFF = { first: 1000, longest: 60_000 };
 
 /** Some half a minute, in which a host is started anew. */
 const ASK_AGAIN_AFTER_MS = [500, 1500, 3000, 5000, 10_000, 10_000];
+/** A host that went away without a word leaves its line open for minutes. */
+const SILENT_AFTER_MS = 15_000;
+const UNHEARD =
+  'Cannot reach the engine host: it has not said whether it took this. Once it answers, look under "Work in progress" before you send it again.';
 const LINE_BROKE =
   /^(ECONNRESET|ECONNABORTED|EPIPE|UND_ERR_(SOCKET|HEADERS_TIMEOUT|BODY_TIMEOUT))$/;
 /** So a proxy answers for a host that is silent or gone. */
@@ -93,44 +97,52 @@ export class RemoteEngineHost {
     return { ...this.#current, state: 'refused', detail };
   }
 
+  /** Whoever has pressed hears soon that the host is silent. What may read its venues first takes its time. */
   async invoke(command: RuntimeCommand): Promise<unknown> {
-    return this.#ask(await inWordsOfHosts(command, this.#ask as AskEngine));
+    const silentAfterMs = 'commandId' in command ? SILENT_AFTER_MS : undefined;
+    const ask = async (asked: RuntimeCommand) => {
+      const answer = await this.#post(asked, silentAfterMs);
+      return checkedForFrame(asked.type, commandValue(answer));
+    };
+    return ask(await inWordsOfHosts(command, ask as AskEngine));
   }
 
-  #ask = async (command: RuntimeCommand): Promise<unknown> => {
-    const answer = await this.#post(command);
-    return checkedForFrame(command.type, commandValue(answer));
-  };
-
-  async #post(command: RuntimeCommand): Promise<HostAnswer> {
-    const post = () => this.hostRequest('POST', '/command', command);
+  async #post(command: RuntimeCommand, silentAfterMs?: number): Promise<HostAnswer> {
+    const post = () => this.hostRequest('POST', '/command', command, silentAfterMs);
+    if (!('commandId' in command)) return post();
     let mayBeTaken = false;
-    for (const pauseMs of 'commandId' in command ? ASK_AGAIN_AFTER_MS : []) {
+    for (const pauseMs of [0, ...ASK_AGAIN_AFTER_MS]) {
+      await sleep(pauseMs);
+      if (this.#closing.signal.aborted) throw new Error('The engine host was left.');
       const answer = await post().catch((error: Error) => error);
       if (answer instanceof Error) {
-        mayBeTaken ||= LINE_BROKE.test(codeOf(answer.cause));
+        mayBeTaken ||= isTimeOut(answer.cause) || LINE_BROKE.test(codeOf(answer.cause));
         if (!mayBeTaken) throw answer;
       } else {
         if (!ANSWERED_BY_PROXY.includes(answer.status)) return answer;
         mayBeTaken = true;
       }
-      await sleep(pauseMs);
-      if (this.#closing.signal.aborted) throw new Error('The engine host was left.');
     }
-    return post();
+    throw new Error(UNHEARD);
   }
 
   async pages(): Promise<HostPage[]> {
     return listedPages(await this.hostRequest('GET', '/ui/pages'));
   }
 
-  async hostRequest(method: string, path: `/${string}`, body?: unknown): Promise<HostAnswer> {
+  async hostRequest(
+    method: string,
+    path: `/${string}`,
+    body?: unknown,
+    silentAfterMs?: number,
+  ): Promise<HostAnswer> {
     const json = body === undefined ? undefined : { 'content-type': 'application/json' };
     try {
       const response = await this.#send(this.url + path, {
         method,
         headers: json,
         body: JSON.stringify(body),
+        ...(silentAfterMs && { signal: AbortSignal.timeout(silentAfterMs) }),
       });
       return { status: response.status, body: await textOfAnswer(response) };
     } catch (error) {
@@ -253,8 +265,11 @@ function codeOf(error: unknown): string {
   return isObject(cause) ? String(cause.code) : '';
 }
 
+const isTimeOut = (error: unknown) => error instanceof Error && error.name === 'TimeoutError';
+
 /** A request that failed says only that it did; the reason is in its cause. */
 function causeOf(error: unknown): string {
+  if (isTimeOut(error)) return 'it does not answer';
   const cause = error instanceof Error ? error.cause : undefined;
   // A name with several addresses fails once for each.
   const reason = cause instanceof AggregateError ? cause.errors[0] : cause;
