@@ -478,6 +478,19 @@ test.each([
   },
 );
 
+test('the cancel of an offer is over once somebody else has looked at what became of it', async () => {
+  const { rig, csfloat, sales, ids, offer, press, look } = await sentTogether();
+  await press(ids[1]);
+  await rig.ask({ type: 'command.stop', commandId: ids[0] ?? '' });
+  csfloat.endSale('anna', sales[0]?.id ?? '', 'failed');
+  await look();
+  await rig.until(() => offer.state === OFFER.cancelled);
+  await rig.clock.forward(1000);
+  await rig.ask({ type: 'refresh.now', accountIds: ['anna'] });
+  await rig.clock.forward(5 * MINUTE_MS);
+  expect(rig.database.actions('anna', 'AWAITING_OBSERVATION')).toEqual([]);
+});
+
 test.each(['before the desk knows', 'as the cancel arrives'])(
   'who takes one offer for two sales and was refunded for one has paid for the other (%s)',
   async (when) => {

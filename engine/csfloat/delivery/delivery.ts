@@ -25,7 +25,14 @@ import {
   wasRefusedInBulk,
 } from './accepting.ts';
 import { declareUndeliverable, judgeDeclaration } from './cannot-deliver.ts';
-import { conclude, isOfferKept, isOfferOut, letBuyerGo, withdrawPartlyUnpaid } from './ending.ts';
+import {
+  conclude,
+  isOfferKept,
+  isOfferOut,
+  letBuyerGo,
+  settleCancels,
+  withdrawPartlyUnpaid,
+} from './ending.ts';
 import { Delivery } from './hops.ts';
 import { endOfSale, isCancelAsked, readSale } from './sale.ts';
 import { awaitSeller, deliverPending, followEndedOffer, isPartlyUnpaid } from './sending.ts';
@@ -255,6 +262,7 @@ export class CsfloatDeliveryService {
     const { locks, ports } = context;
     let wakeAtMs = await this.watchOffers(accountId);
     endStopped(context, accountId, ['CSFLOAT_DELIVER']);
+    settleCancels(context, accountId);
     for (const delivery of this.open(accountId)) {
       const end = endOfSale(delivery);
       // A sale that is paid leaves nothing to ask Steam for.

@@ -2,11 +2,12 @@ import type { TradingDatabase } from '#engine/db/database.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
 import { attemptCount } from '#engine/db/work/attempts.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { BUYER_LEAVES_REASON, OFFER_LEAVES_REASON } from '#shared/answers/work.ts';
-import { nowMsOf } from '../context.ts';
+import { type CsfloatContext, nowMsOf } from '../context.ts';
 import type { Delivery } from './hops.ts';
 import { isDead, lookForOffer, otherSalesIn } from './offers.ts';
 import { adopt, followEndedOffer, settleSend } from './sending.ts';
@@ -96,7 +97,8 @@ async function takeOffersBack(
   // An offer whose answer was lost may yet appear.
   if (look.kind === 'unresolved' && named === null) return OFFER_LEAVES_REASON;
   for (const offerId of new Set([named, ...found.map(({ offer_id }) => offer_id)])) {
-    if (offerId !== null) settleCancel(delivery, send, offerId, look.read);
+    const cancel = context.database.action(cancelIdOf(send, offerId ?? ''));
+    if (cancel && offerId !== null) settleCancel(context, cancel, offerId, look.read);
   }
   return null;
 }
@@ -163,20 +165,34 @@ async function cancelOffer(delivery: Delivery, send: StepRow, offerId: string): 
   );
 }
 
+/**
+ * Ends the cancels whose offer no longer stands. The sale may go on, as the offer was taken back for
+ * another one that it carried.
+ */
+export function settleCancels(context: CsfloatContext, accountId: string): void {
+  const { database, steamTrades } = context;
+  const read = database.latestCompleteObservation(accountId, 'steam-trade-offers');
+  if (!read) return;
+  for (const cancel of database.actions(accountId, 'AWAITING_OBSERVATION')) {
+    if (cancel.kind !== 'CSFLOAT_CANCEL_OFFER') continue;
+    const { offerId } = database.actionParams<{ offerId: string }>(cancel);
+    const offer = steamTrades.offer(accountId, offerId);
+    if (offer && !isCancellable(offer)) settleCancel(context, cancel, offerId, read);
+  }
+}
+
 function settleCancel(
-  delivery: Delivery,
-  send: StepRow,
+  { database, steamTrades, now }: CsfloatContext,
+  cancel: ActionRow,
   offerId: string,
   read: ObservationRow,
 ): void {
-  const { database, steamTrades, now } = delivery.context;
-  const action = database.action(cancelIdOf(send, offerId));
-  const status = steamTrades.offer(delivery.accountId, offerId)?.status;
-  if (action && (status === 'CANCELLED' || status === 'CANCELLED_BY_SECOND_FACTOR'))
-    database.resolveAction(action, read.id, true, now());
-  else
-    delivery.dropAction(
-      action,
-      `The Steam offer was not cancelled: it is ${status?.toLowerCase() ?? 'unknown to Steam'}`,
-    );
+  if (cancel.state === 'DONE' || cancel.state === 'FAILED') return;
+  const status = steamTrades.offer(cancel.account_id, offerId)?.status;
+  if (status === 'CANCELLED' || status === 'CANCELLED_BY_SECOND_FACTOR') {
+    database.resolveAction(cancel, read.id, true, now());
+    return;
+  }
+  const reason = `The Steam offer was not cancelled: it is ${status?.toLowerCase() ?? 'unknown to Steam'}`;
+  database.setActionState(cancel.id, 'FAILED', now(), reason);
 }
