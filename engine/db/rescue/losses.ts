@@ -1,11 +1,10 @@
 import { addAccount } from '../accounts.ts';
 import type { RecordConnection } from '../connection.ts';
-import { openStepStatesSql, sqlList } from '../schema/alphabets.ts';
+import { openStepStatesSql } from '../schema/alphabets.ts';
 import { sql } from '../sql.ts';
 import { citations, nameSql } from '../upkeep/deletions.ts';
-import { stopCommand } from '../work/chain-ends.ts';
-import { suspendGoal } from '../work/goals.ts';
 import type { Losses } from './copy.ts';
+import { type Stopped, stopOpenWork } from './open-work.ts';
 
 /** What tells of work under way. Where a row of these is gone, it may be one that was sent. */
 const WORK: readonly string[] = [
@@ -23,11 +22,14 @@ const WORK: readonly string[] = [
 export const mayLackWork = (tables: readonly string[]): boolean =>
   WORK.some((table) => tables.includes(table));
 
-/** Of how many things that commands of a kind were to do nothing is sent any more. */
-export interface Stopped {
-  kind: string;
-  count: number;
-}
+/** Taking something off the market twice does no harm, and a buyer who has paid waits for his item. */
+const MAY_GO_OUT_TWICE: readonly string[] = [
+  'DELIST',
+  'BUY_ORDER_CANCEL',
+  'CSFLOAT_CANCEL',
+  'CSFLOAT_BUY_ORDER_CANCEL',
+  'CSFLOAT_DELIVER',
+];
 
 const MAY_BE_OUT = 'A part of the record was lost, which may have told that this was sent';
 
@@ -45,8 +47,7 @@ export function settleLosses(record: RecordConnection, losses: Losses): readonly
     record.statement(STAND_IN_FOR_COMMANDS).run();
     record.statement(STAND_IN_FOR_ATTEMPTS).run();
     const isWorkLost = mayLackWork([...losses.tables]);
-    const stopped = isWorkLost ? stopWork(record, now) : [];
-    if (isWorkLost) suspendListingGoals(record, now);
+    const stopped = isWorkLost ? stopOpenWork(record, MAY_BE_OUT, MAY_GO_OUT_TWICE) : [];
     dropDangling(record);
     if (isWorkLost) for (const hold of LEFT_HOLDING) record.statement(hold).run();
     record.statement(FORGET_CURSORS).run();
@@ -96,53 +97,6 @@ const STAND_IN_FOR_ATTEMPTS = sql`
   WHERE state IN ('RUNNING', 'AWAITING_OBSERVATION')
     AND NOT EXISTS (SELECT 1 FROM attempt WHERE action_id = action.id)
 `;
-
-/** Taking something off the market twice does no harm, and a buyer who has paid waits for his item. */
-const MAY_GO_OUT_TWICE: readonly string[] = [
-  'DELIST',
-  'BUY_ORDER_CANCEL',
-  'CSFLOAT_CANCEL',
-  'CSFLOAT_BUY_ORDER_CANCEL',
-  'CSFLOAT_DELIVER',
-];
-
-// What a person has stopped stays as it is, or nobody would take back what is out for it.
-const UNDER_WAY = sql`
-  SELECT id FROM command
-  WHERE state <> 'STOPPED' AND kind NOT IN (${sqlList(MAY_GO_OUT_TWICE)}) AND (
-    state IN ('ADMITTED', 'RUNNING')
-    OR id IN (SELECT command_id FROM work_step WHERE state IN ${openStepStatesSql})
-  )
-`;
-
-const STOPPED = sql`
-  SELECT command.kind, COUNT(*) AS count
-  FROM json_each(?) AS stopped
-  JOIN command ON command.id = stopped.value
-  JOIN (
-    SELECT command_id, account_id, local_id AS thing FROM command_member WHERE state = 'STOPPED'
-    UNION
-    SELECT command_id, account_id, COALESCE(local_id, id) FROM work_step WHERE state = 'STOPPED'
-  ) AS unsent ON unsent.command_id = command.id
-  GROUP BY command.kind ORDER BY count DESC
-`;
-
-function stopWork(record: RecordConnection, now: string): Stopped[] {
-  const ids = record.statement<[], string>(UNDER_WAY).pluck().all();
-  for (const id of ids) stopCommand(record, id, now, MAY_BE_OUT);
-  return record.statement<[string], Stopped>(STOPPED).all(JSON.stringify(ids));
-}
-
-const LISTING_GOALS = sql`
-  SELECT id, account_id FROM desired_state
-  WHERE target_kind = 'sell-listing' AND superseded_by IS NULL AND suspended_reason IS NULL
-`;
-
-/** Goals of older versions of the desk send by themselves, without a command. */
-function suspendListingGoals(record: RecordConnection, now: string): void {
-  const goals = record.statement<[], { id: string; account_id: string }>(LISTING_GOALS).all();
-  for (const { id, account_id } of goals) suspendGoal(record, account_id, id, MAY_BE_OUT, now);
-}
 
 // What is held for work of which nothing is left would be held for ever. An order that no look has
 // shown yet is found by the next one, if the venue has it.

@@ -3,13 +3,15 @@ import { dirname, join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { TradingDatabase } from '#engine/db/database.ts';
 import { isLogBroken } from '#engine/db/rescue/log.ts';
-import { mayLackWork, type Stopped } from '#engine/db/rescue/losses.ts';
+import { mayLackWork } from '#engine/db/rescue/losses.ts';
+import type { Stopped } from '#engine/db/rescue/open-work.ts';
 import {
   forgetUnfinished,
   type Rescue,
   rescueRecord,
   takeSaved,
 } from '#engine/db/rescue/rescue.ts';
+import { countStart } from '#engine/db/rescue/starts.ts';
 import { makingRoom, newestBackup, SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { isUpgradeDue, SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
 import { errorText, isDamagedDatabase } from '#shared/errors.ts';
@@ -22,7 +24,10 @@ export interface Teller {
   news(title: string, text: string): void;
 }
 
-/** Opens the trading record, and saves what can be read of one that is damaged. */
+/**
+ * Opens the trading record. Of one that is damaged it saves what can be read, and in one that is an
+ * earlier copy it stops what waited to be sent.
+ */
 export async function openTradingRecord(
   path: string,
   now: () => string,
@@ -41,7 +46,7 @@ export async function openTradingRecord(
       // The upgrade holds this thread, and with it what is still to be told.
       await turn();
     }
-    if (!isKnownDamaged && !isDamageMet) return open(path, now);
+    if (!isKnownDamaged && !isDamageMet) return open(path, now, tell);
   } catch (error) {
     if (!isDamage(error)) throw refused(path, error);
     isDamageMet = true;
@@ -50,11 +55,11 @@ export async function openTradingRecord(
   await turn();
   try {
     const rescue = rescueRecord(path, now);
-    const database = open(path, now);
+    const database = open(path, now, tell);
     tell.news(DAMAGED, newsOf(rescue));
     return database;
   } catch (error) {
-    const database = isDamageMet ? undefined : openAsItIs(path, now);
+    const database = isDamageMet ? undefined : openAsItIs(path, now, tell);
     if (database === undefined) throw refused(path, error);
     tell.news(
       DAMAGED,
@@ -74,17 +79,36 @@ function tellMissing(path: string, tell: Teller): void {
   );
 }
 
+/** Nothing may go out at the prices of weeks ago because somebody has put an old copy in place. */
+function tellPutBack(database: TradingDatabase, tell: Teller): void {
+  const stopped = countStart(database);
+  if (stopped === undefined || database.listAccounts().length === 0) return;
+  tell.news(
+    'Your trading record is an earlier copy',
+    `It took the place of a newer one, and Kestrova reads again what Steam and CSFloat show. ${stoppedText(stopped)}${LOOK_FIRST}`,
+  );
+}
+
 const backupsOf = (path: string) => join(dirname(path), 'backups');
 
 /** Even a record that nothing is written to has files beside it, for which a full disk has no room. */
-function open(path: string, now: () => string): TradingDatabase {
-  return makingRoom(backupsOf(path), () => new TradingDatabase(path, now));
+function open(path: string, now: () => string, tell: Teller): TradingDatabase {
+  return makingRoom(backupsOf(path), () => {
+    const database = new TradingDatabase(path, now);
+    try {
+      tellPutBack(database, tell);
+      return database;
+    } catch (error) {
+      database.close();
+      throw error;
+    }
+  });
 }
 
 /** A record whose damage was met at work has opened before, and may do so again. */
-function openAsItIs(path: string, now: () => string): TradingDatabase | undefined {
+function openAsItIs(path: string, now: () => string, tell: Teller): TradingDatabase | undefined {
   try {
-    return open(path, now);
+    return open(path, now, tell);
   } catch {
     return undefined;
   }
@@ -122,22 +146,22 @@ const ASKED: readonly (readonly [RegExp, string, string])[] = [
   [/./, 'other change', 'other changes'],
 ];
 
-function textOf(stopped: readonly Stopped[]): string {
+function stoppedText(stopped: readonly Stopped[]): string {
+  if (stopped.length === 0) return '';
   const counts = new Map<(typeof ASKED)[number], number>();
   for (const { kind, count } of stopped) {
     const asked = ASKED.find(([kinds]) => kinds.test(kind));
     if (asked) counts.set(asked, (counts.get(asked) ?? 0) + count);
   }
-  return LISTED.format(
-    [...counts].map(
-      ([[, one, several], count]) => `${count.toLocaleString('en')} ${count === 1 ? one : several}`,
-    ),
+  const texts = [...counts].map(
+    ([[, one, several], count]) => `${count.toLocaleString('en')} ${count === 1 ? one : several}`,
   );
+  return `So that nothing is sent twice, this was stopped before it was sent: ${LISTED.format(texts)}. `;
 }
 
 const DAMAGED = 'A part of your trading record was damaged';
 const LOOK_FIRST =
-  'Look at what is listed, ordered and bought before you ask for anything of it again.';
+  'What was sent without an answer is not sent again. Look at what is listed, ordered and bought before you ask for anything of it once more.';
 const FINISHED_LATER = `What could be read was saved. What had not been sent yet may have been stopped. ${LOOK_FIRST}`;
 const keptText = (keptAs: string) =>
   `The damaged file is kept as ${keptAs}. Damage like this often comes from a failing disk.`;
@@ -147,10 +171,6 @@ function newsOf({ keptAs, tables, stopped }: Rescue): string {
   if (tables.length === 0) return `All that it held was saved. ${kept}`;
   const kinds = KINDS.filter(([names]) => tables.some((table) => names.test(table)));
   const lost = kinds.length === 0 ? 'details' : LISTED.format(kinds.map(([, kind]) => kind));
-  const unsent =
-    stopped.length === 0
-      ? ''
-      : `So that nothing is sent twice, this was stopped before it was sent: ${textOf(stopped)}. `;
-  const work = mayLackWork(tables) ? `${unsent}${LOOK_FIRST} ` : '';
+  const work = mayLackWork(tables) ? `${stoppedText(stopped)}${LOOK_FIRST} ` : '';
   return `Some ${lost} could not be read, and all else was saved. What Steam and CSFloat still show is read again. ${work}${kept}`;
 }

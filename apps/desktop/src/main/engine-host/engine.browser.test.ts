@@ -100,7 +100,7 @@ test('what is asked while the engine starts is answered once it serves, in order
   await engine.stop();
   expect(isRecordOwned(userData)).toBe(false);
   // The record is closed whole: nothing is left in a write-ahead log.
-  expect(readdirSync(userData)).toEqual(FILES);
+  expect(readdirSync(userData)).toEqual([...FILES, `${RECORD}.starts`]);
 });
 
 test('an account that is removed takes its sign-in with it', async () => {

@@ -1,0 +1,67 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import SqliteDatabase, { type Database } from 'better-sqlite3';
+import type { RecordConnection } from '../connection.ts';
+import { type Stopped, stopOpenWork } from './open-work.ts';
+
+// The record counts its starts, and a small file beside it does too. Whoever puts an older copy in the
+// record's place, a person or a program that syncs files, leaves one that has counted fewer.
+
+const PUT_BACK = 'The record is an earlier copy, and this was asked for before';
+
+const besideOf = (path: string) => `${path}.starts`;
+
+function startsBeside(path: string): number {
+  try {
+    return Number.parseInt(readFileSync(besideOf(path), 'utf8'), 10) || 0;
+  } catch {
+    return 0;
+  }
+}
+
+const startsIn = (raw: Database) => raw.pragma('user_version', { simple: true }) as number;
+
+/** How many starts a damaged record has counted. One that can't tell is taken for the latest. */
+export function startsInDamaged(path: string): number {
+  try {
+    const raw = new SqliteDatabase(path, { readonly: true });
+    try {
+      return startsIn(raw);
+    } finally {
+      raw.close();
+    }
+  } catch {
+    return startsBeside(path);
+  }
+}
+
+/**
+ * Counts a start. In a record that is an earlier copy, what waited to be sent is stopped: much of it was
+ * done, changed or taken back since. Answers what that was, and nothing for a record that is no copy.
+ */
+export function countStart(record: RecordConnection): readonly Stopped[] | undefined {
+  const path = record.raw.name;
+  const [counted, beside] = [startsIn(record.raw), startsBeside(path)];
+  const isPutBack = counted < beside;
+  const starts = Math.max(counted, beside) + 1;
+  try {
+    const stopped = record.transaction(() => {
+      record.raw.pragma(`user_version = ${starts}`);
+      return isPutBack ? stopOpenWork(record, PUT_BACK) : undefined;
+    });
+    // Only now, or a start that is cut off here would make the record seem a copy.
+    noteBeside(path, starts);
+    return stopped;
+  } catch (error) {
+    // A disk too full to count is no reason to stay shut.
+    if (isPutBack) throw error;
+    return undefined;
+  }
+}
+
+function noteBeside(path: string, starts: number): void {
+  try {
+    writeFileSync(besideOf(path), String(starts));
+  } catch {
+    // The next start notes it.
+  }
+}
