@@ -151,6 +151,27 @@ test('an account that items are on their way to stays until they have arrived', 
   expect(rowsOf(record, 'SELECT state FROM command')).toEqual([{ state: 'PARTIAL' }]);
 });
 
+test('a sender whose offer is out may be removed, but not reset: nobody would accept the offer', () => {
+  const { send, settle } = putTransfer();
+  settle();
+  const seen = putObservation(record, 'anna', 'steam-trade-offers');
+  updateStep(record, send, { state: 'AWAITING_OBSERVATION', offer_id: '7' }, noon);
+  putRow(record, 'trade_offer', {
+    account_id: 'anna',
+    offer_id: '7',
+    counterparty_steam_id64: '76561198000000002',
+    direction: 'SENT',
+    state_code: 2,
+    status: 'ACTIVE',
+    created_at: noon,
+    updated_at: noon,
+    first_seen_obs: seen,
+    last_seen_obs: seen,
+  });
+  expect(() => accounts.purge('anna', 'reset')).toThrow('A transfer between anna and ben is still');
+  expect(accounts.purge('anna', 'remove').deleted).toMatchObject({ trade_offer: 1 });
+});
+
 test('a delivery that the removed account once proved stays delivered', () => {
   const { send, settle } = putTransfer();
   settle();

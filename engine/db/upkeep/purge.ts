@@ -52,26 +52,33 @@ const TRANSFER_UNDER_WAY = sql`
   LIMIT 1
 `;
 
-// Without its recipient nobody accepts an offer, and its items stay held once the phone confirms it.
-// Its sender may go, as one whose sign-in is lost could never cancel it.
+// Once the transfer is forgotten on either side nobody accepts its offer, and its items stay held. Its
+// sender may be removed all the same, as one whose sign-in is lost could never cancel it.
 const OFFER_ON_ITS_WAY = sql`
-  SELECT send.account_id
+  SELECT IIF(send.account_id = @accountId, detail.destination_account_id, send.account_id)
   FROM transfer_detail AS detail
   JOIN work_step AS send ON send.id = detail.step_id AND send.state IN ${openStepStatesSql}
   JOIN trade_offer AS offer
     ON offer.account_id = send.account_id AND offer.offer_id = send.offer_id
-  WHERE detail.destination_account_id = @accountId AND ${liveSentOfferSql}
+  WHERE ${liveSentOfferSql} AND (
+    detail.destination_account_id = @accountId
+    OR (send.account_id = @accountId AND @mode = 'reset')
+  )
   LIMIT 1
 `;
 
 /** Why an account may not be purged now; null when nothing stands in the way. */
-function refusal(record: RecordConnection, accountId: string): string | null {
+function refusal(
+  record: RecordConnection,
+  accountId: string,
+  mode: PurgeMode = 'remove',
+): string | null {
   const other =
     record.statement<[object], string>(TRANSFER_UNDER_WAY).pluck().get({ accountId }) ??
     record
       .statement<[object], string>(OFFER_ON_ITS_WAY)
       .pluck()
-      .get({ accountId, now: record.now() });
+      .get({ accountId, mode, now: record.now() });
   if (other === undefined) return null;
   const nameOf = (id: string) => account(record, id)?.account_name ?? id;
   return `A transfer between ${nameOf(accountId)} and ${nameOf(other)} is still in progress. Let it finish, or cancel it, then try again.`;
@@ -85,7 +92,7 @@ function purge(record: RecordConnection, accountId: string, mode: PurgeMode): Ac
   const deleted: Record<string, number> = {};
   try {
     withoutForeignKeys(record, AccountPurgeError, () => {
-      const reason = refusal(record, accountId);
+      const reason = refusal(record, accountId, mode);
       if (reason !== null) throw new AccountPurgeRefused(reason);
       const drop = (table: string, where: Sql, parameters: object) => {
         const { changes } = record

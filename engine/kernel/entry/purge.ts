@@ -24,7 +24,7 @@ export async function runPurge(
         'An account can only be removed or reset before any account is being kept current; the Engine Runtime does it as it starts.',
       );
     }
-    const refusal = accounts.refusal(accountId);
+    const refusal = accounts.refusal(accountId, mode);
     if (refusal !== null) throw new Error(refusal);
     leaveMark(mark, accountId);
     if (mode === 'remove') {
