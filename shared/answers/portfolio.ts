@@ -68,7 +68,7 @@ export interface AccountHoldings {
   earlierMoney?: EarlierMoney[];
   counts: HoldingsCounts;
   /**
-   * Items that Steam holds for days on their way to another of the trader's accounts, so that neither
+   * Items that Steam holds for days on their way from another of the trader's accounts, so that neither
    * has them. Absent where there are none.
    */
   heldInTrades?: number;

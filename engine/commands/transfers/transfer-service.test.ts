@@ -195,11 +195,13 @@ describe('a transfer that goes well', () => {
     trades.confirm(rig.offer.id);
     expect(await rig.reach('ESCROW')).toMatch(/^Steam is holding the trade until 2026-03-02T/);
     await rig.ask({ type: 'refresh.now', accountIds: ['ada', 'ben'] });
-    const untold = async () =>
-      gapsIn(await rig.ask({ type: 'portfolio.read', accountIds: ['ada', 'ben'] }));
-    expect(await untold()).toEqual([{ kind: 'held', items: 3 }]);
+    const untold = async (...accountIds: string[]) =>
+      gapsIn(await rig.ask({ type: 'portfolio.read', accountIds }));
+    expect(await untold('ada', 'ben')).toEqual([{ kind: 'held', items: 3 }]);
+    expect(await untold('ben')).toEqual([{ kind: 'held', items: 3 }]);
+    expect(await untold('ada')).toEqual([]);
     await rig.reach('DONE');
-    expect(await untold()).toEqual([]);
+    expect(await untold('ada', 'ben')).toEqual([]);
     expect(rig.leftovers()).toEqual([]);
   });
 });

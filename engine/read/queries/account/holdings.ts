@@ -262,14 +262,16 @@ function unitsOf(record: RecordConnection, accountId: string) {
   });
 }
 
-// Once Steam has taken the trade up, its own lines name the offer too.
+// They are no longer their sender's. Once Steam has taken the trade up, its own lines name the offer too.
 const HELD_BETWEEN_OWN = sql`
   SELECT COALESCE(SUM(line.quantity), 0)
-  FROM trade_offer AS offer
+  FROM account AS recipient
+  CROSS JOIN account AS sender
+  CROSS JOIN trade_offer AS offer ON offer.account_id = sender.id AND offer.status = 'ESCROW'
+    AND offer.counterparty_steam_id64 = recipient.steam_id64
   JOIN trade_line AS line ON line.account_id = offer.account_id AND line.offer_id = offer.offer_id
     AND line.side = 'GIVE' AND line.line_key GLOB 'offer:*' AND line.app_id = ${String(CS2) as Sql}
-  WHERE offer.account_id = @accountId AND offer.status = 'ESCROW' AND ${holdingOfferSql}
-    AND offer.counterparty_steam_id64 IN (SELECT steam_id64 FROM account)
+  WHERE recipient.id = @accountId AND ${holdingOfferSql}
 `;
 
 function heldBetweenOwn(record: RecordConnection, accountId: string): number {
