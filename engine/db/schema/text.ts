@@ -340,6 +340,9 @@ CREATE UNIQUE INDEX IF NOT EXISTS order_venue_id ON venue_order(account_id, venu
   WHERE venue_order_id IS NOT NULL;
 CREATE INDEX IF NOT EXISTS order_resource ON venue_order(account_id, local_id, state);
 CREATE INDEX IF NOT EXISTS order_asset ON venue_order(account_id, asset_id, state);
+-- Few orders of an account are listings that stand now.
+CREATE INDEX IF NOT EXISTS order_standing ON venue_order(account_id)
+  WHERE side = 'SELL' AND first_seen_obs IS NOT NULL AND gone_obs IS NULL;
 
 CREATE TABLE IF NOT EXISTS steam_order (
   account_id TEXT NOT NULL,

@@ -114,9 +114,8 @@ const STANDING = sql`
 `;
 
 /**
- * The row numbers of the orders that are listings now. They are few among all orders that ever
- * were, and no index leads to them, so they are looked for once. Row numbers hold while the engine
- * runs: the record is only packed anew before anybody reads it.
+ * The row numbers of the orders that are listings now, which every page of them begins with. They
+ * hold while the engine runs: the record is only packed anew before anybody reads it.
  */
 export function standingListings(
   record: RecordConnection,
