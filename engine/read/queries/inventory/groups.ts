@@ -8,8 +8,8 @@ import type { NeedsFilter, Page, StalePage } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { answerPage, openPage, type PageRequest } from '../page.ts';
 import { distinctScopeAccounts, inventoryFingerprint } from '../scope.ts';
-import { choiceOf } from './chosen.ts';
-import { groupsOf, positionsOf } from './sums.ts';
+import { type Choice, choiceOf } from './chosen.ts';
+import { groupsOf, kindsOf, positionsOf } from './sums.ts';
 
 const groupCap = 5000;
 const LARGEST_PAGE = 1000;
@@ -21,18 +21,18 @@ const staleGroups: StalePage = {
   reason: 'cursor does not match surface, scope, filter or revision',
 };
 
-/** All rows of the accounts, or the news that they hold too many kinds. */
-function ofAll<Row extends { matchKey: string }>(
+/** The news that the accounts hold too many kinds to sum them all, if they do. */
+function refusalOf(
+  record: RecordConnection,
   accounts: readonly string[],
-  rowsOf: (accountId: string) => Row[],
-): { kind: 'sums'; rows: Row[]; groups: number } | NeedsFilter {
-  const all = accounts.map(rowsOf);
-  const groups = all.reduce(
-    (count, rows) => count + new Set(rows.map(({ matchKey }) => matchKey)).size,
-    0,
-  );
-  if (groups > groupCap) return { kind: 'needs-filter', groups, cap: groupCap };
-  return { kind: 'sums', rows: all.flat(), groups };
+  choice: Choice,
+): NeedsFilter | undefined {
+  const count = (chosen: Choice) =>
+    accounts.reduce((all, account) => all + kindsOf(record, account, chosen), 0);
+  // A filter only leaves kinds out, and those of everything are counted once for all filters.
+  if (count(choiceOf({}, choice.now)) <= groupCap) return undefined;
+  const groups = count(choice);
+  return groups > groupCap ? { kind: 'needs-filter', groups, cap: groupCap } : undefined;
 }
 
 /**
@@ -52,9 +52,9 @@ export function pageInventoryGroups(
   if (page === null) return staleGroups;
   const { accounts, after } = page;
   const size = request.pageSize ?? UNSIZED_PAGE;
-  const sums = ofAll(accounts, (accountId) => groupsOf(record, accountId, choice));
-  if (sums.kind === 'needs-filter') return sums;
-  const groups = sums.rows;
+  const refusal = refusalOf(record, accounts, choice);
+  if (refusal) return refusal;
+  const groups = accounts.flatMap((account) => groupsOf(record, account, choice));
   const isBehind = ({ accountId, matchKey }: InventoryGroupRow) => {
     const [account = '', kind = ''] = after ?? [];
     return accountId === account ? matchKey > kind : accountId > account;
@@ -73,9 +73,9 @@ export function pageInventoryPositions(
 ): InventoryPositions | NeedsFilter {
   const accounts = distinctScopeAccounts(record, request.accountIds);
   const choice = choiceOf(request, now);
-  const sums = ofAll(accounts, (accountId) => positionsOf(record, accountId, choice));
-  if (sums.kind === 'needs-filter') return sums;
-  const { rows, groups } = sums;
+  const refusal = refusalOf(record, accounts, choice);
+  if (refusal) return refusal;
+  const rows = accounts.flatMap((account) => positionsOf(record, account, choice));
   return {
     kind: 'positions',
     revision: inventoryFingerprint(record, accounts),
@@ -83,7 +83,7 @@ export function pageInventoryPositions(
     total: {
       quantity: rows.reduce((total, { quantity }) => total + quantity, 0),
       positions: rows.length,
-      groups,
+      groups: new Set(rows.map(({ accountId, matchKey }) => `${accountId} ${matchKey}`)).size,
     },
   };
 }

@@ -37,6 +37,9 @@ const NAMES: Readonly<Record<'keys' | 'kinds', Sql>> = {
   kinds: bandKeySql(itemIdentitySql, sql`item.paint_wear`),
 };
 
+// Joined, as looking it up for each unit by itself takes twice as long.
+const FIRST_SIGHT = sql`LEFT JOIN observation AS sight ON sight.id = item.first_seen_obs`;
+
 /** The columns that a page is ordered and resumed by. What a unit lacks puts it last either way. */
 function keyColumns(sort: Sort, descending: boolean): Sql {
   const last = (ascending: Sql, otherwise: Sql) => (descending ? otherwise : ascending);
@@ -52,10 +55,7 @@ function keyColumns(sort: Sort, descending: boolean): Sql {
     case 'float':
       return sql`${unit}, ${wear}`;
     case 'seen':
-      return sql`${unit}, IFNULL(
-        (SELECT finished_at FROM observation WHERE observation.id = item.first_seen_obs),
-        ${last(sql`'~'`, sql`''`)}
-      ) AS firstSeen`;
+      return sql`${unit}, IFNULL(sight.finished_at, ${last(sql`'~'`, sql`''`)}) AS firstSeen`;
   }
 }
 
@@ -79,9 +79,11 @@ export function pageInventorySorted(
     {
       domain: 'inventory',
       query: () =>
-        partsOf(record, accounts, choice, sort).map((units) =>
-          queryUnits(withList(units, PLACES, places), keyColumns(sort, descending)),
-        ),
+        partsOf(record, accounts, choice, sort).map((units) => {
+          const from = sort === 'seen' ? sql`${units.from} ${FIRST_SIGHT}` : units.from;
+          const ordered = withList({ ...units, from }, PLACES, places);
+          return queryUnits(ordered, keyColumns(sort, descending));
+        }),
       sortKeys: SORT_KEYS[sort],
       total: () => inventoryCounts(record, accounts, choice),
       seek: (after, count, total) => {

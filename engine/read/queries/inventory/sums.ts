@@ -150,6 +150,15 @@ function chosen(record: RecordConnection, accountId: string, choice: Choice): Un
   return few ?? toSum(selectUnits([accountId], filter, now), filter);
 }
 
+/** How many kinds are chosen. SQLite skips from one to the next, so this takes far less than summing. */
+export function kindsOf(record: RecordConnection, accountId: string, choice: Choice): number {
+  const count = () => {
+    const kinds = sql`COUNT(DISTINCT ${itemIdentitySql})`;
+    return valuesOf<number>(record, queryUnits(chosen(record, accountId, choice), kinds))[0] ?? 0;
+  };
+  return remembered(record, accountId, `kinds ${choice.name}`, count, choice.asOf);
+}
+
 /** What the account holds of each chosen kind. */
 export function groupsOf(
   record: RecordConnection,
