@@ -8,6 +8,7 @@ import {
   MINUTE,
   openListedDesk,
   openMarketDesk,
+  RIFLE,
   SECOND,
 } from '#sandbox/steam/market/desk.ts';
 import { OFFER } from '#sandbox/steam/trades/state.ts';
@@ -40,6 +41,17 @@ test.each(['silent', 'lost'] as const)(
     ]);
   },
 );
+
+test('a listing that Steam made without a word stays for sale', async () => {
+  const desk = await openMarketDesk();
+  desk.web.arrange('market-sell', 'silent');
+  const listing = await desk.submit('LIST', 900);
+  await desk.rig.clock.forward(SECOND);
+  await loseWork(desk.rig);
+  expect(await listing.ended()).toEqual([['DONE', null]]);
+  await desk.rig.clock.forward(30 * MINUTE);
+  expect(desk.market.listings(accountId)).toMatchObject([{ assetId: RIFLE, priceCents: 900 }]);
+});
 
 test('a lower price that waits for the phone is not withdrawn', async () => {
   const desk = await openListedDesk();

@@ -138,11 +138,13 @@ const KINDS: readonly (readonly [RegExp, string])[] = [
 
 /** What commands of a kind ask for, of one thing and of several. */
 const ASKED: readonly (readonly [RegExp, string, string])[] = [
-  [/^(LIST|CSFLOAT_CREATE)$/, 'listing', 'listings'],
-  [/REPRICE$|^RELIST$/, 'new price', 'new prices'],
+  [/^(LIST|RELIST|CSFLOAT_CREATE)$/, 'listing', 'listings'],
+  [/REPRICE$/, 'new price', 'new prices'],
   [/BUY_ORDER_CREATE$/, 'buy order', 'buy orders'],
   [/^ACCOUNT_TRANSFER$/, 'transfer between accounts', 'transfers between accounts'],
   [/^(STORE|RETRIEVE|TRANSFER|DELIST_TO_STORE)$/, 'move of an item', 'moves of items'],
+  [/^DELIST$|CANCEL$/, 'cancellation', 'cancellations'],
+  [/^CSFLOAT_DELIVER$/, 'delivery of a sale', 'deliveries of sales'],
   [/./, 'other change', 'other changes'],
 ];
 
