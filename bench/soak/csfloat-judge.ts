@@ -37,6 +37,20 @@ const LISTED = `
   SELECT target_id AS listingId, params_json ->> '$.assetId' AS assetId FROM work_step
   WHERE account_id = ? AND kind = 'CSFLOAT_CREATE' AND state = 'DONE'`;
 
+/** The price that was last taken on for an item. What was refused at once never was. */
+const LAST_PRICE = `
+  SELECT kind || ' ' || id AS name, state, params_json ->> '$.priceCents' AS priceCents
+  FROM work_step
+  WHERE account_id = ? AND local_id = ? AND kind IN ('CSFLOAT_CREATE', 'CSFLOAT_REPRICE')
+    AND NOT (state = 'FAILED' AND action_id IS NULL AND updated_at = created_at)
+  ORDER BY rowid DESC LIMIT 1`;
+
+interface LastPrice {
+  name: string;
+  state: string;
+  priceCents: number;
+}
+
 /** Watches what the desk sends, and holds its record against what CSFloat and Steam know. */
 export class CsfloatJudge {
   /** When the desk last asked Steam to list each asset. */
@@ -68,6 +82,20 @@ export class CsfloatJudge {
 
   isUnderWay(commandId: string | undefined): boolean {
     return commandId !== undefined && !steps(this.rig.database, commandId).every(isFinalStep);
+  }
+
+  /** Whether an offer that the desk follows for one sale also gives an item whose buyer was refunded. */
+  isPartlyUnpaid(accountId: string, offerId: string): boolean {
+    const { database, world } = this.rig;
+    const ledger = new CsfloatLedger(database);
+    const isFollowed = ({ id }: Trade) =>
+      steps(database, ledger.deliveryOf(accountId, id) ?? '').some(
+        (hop) => hop.offer_id === offerId && !isFinalStep(hop),
+      );
+    const given = this.sales(accountId).filter((sale) =>
+      world.csfloat.offersOf(accountId, sale).some((one) => one.id === offerId && isLive(one)),
+    );
+    return given.some((sale) => !isOpenTrade(sale)) && given.filter(isOpenTrade).some(isFollowed);
   }
 
   isExcused(accountId: string, sale: Trade, view: CsfloatDeliveryView | null): boolean {
@@ -140,8 +168,13 @@ export class CsfloatJudge {
     const { database, world } = this.rig;
     const ledger = new CsfloatLedger(database);
     const { contracts, buyOrders, trades } = world.csfloat.account(accountId);
+    const lastPrice = database.raw.prepare<[string, string], LastPrice>(LAST_PRICE);
     for (const { id, state, price } of contracts) {
       const known = ledger.contract(accountId, id);
+      const last = lastPrice.get(accountId, known?.local_id ?? '');
+      // However late an earlier price takes effect, it must not take the place of its correction.
+      if (state === 'listed' && last?.state === 'DONE' && last.priceCents !== price)
+        yield `listing ${id} costs ${price}, and ${last.name} is done at ${last.priceCents}`;
       // What came and went between two reads has left no trace.
       if (known === undefined && state === 'delisted') continue;
       if (known?.state !== state || known.price_cents !== price) {

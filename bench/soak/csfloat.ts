@@ -8,12 +8,15 @@ import { json } from '#sandbox/web/simulated-web.ts';
 import type { Area } from './area.ts';
 import { AskedPrices } from './asked-prices.ts';
 import { CsfloatJudge } from './csfloat-judge.ts';
+import { UNANSWERED, UNANSWERED_MS } from './unanswered.ts';
 
 const PAINT = 282;
 const FIRST_ASSET_ID = 66_000_000_000;
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 86_400_000;
+/** By then every venue has answered again, and whoever was signed out is back. */
+const LONGEST_TROUBLE_MS = 12 * HOUR_MS;
 /** From here on CSFloat takes orders in round prices only. */
 const MOST_ORDER_CENTS = 500;
 const NAMES = [
@@ -55,9 +58,43 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   }
   Object.assign(venue.account(state.accounts[0]?.accountName ?? ''), { acceptsTogether: false });
 
+  const ledger = () => new CsfloatLedger(rig.database);
+  const list = (accountId: string, localIds: readonly string[]) => {
+    const members = localIds.map((localId) => ({
+      accountId,
+      localId,
+      priceCents: prices.ask(localId),
+    }));
+    ask({ type: 'csfloat.list', commandId: newId(), members });
+  };
+  const reprice = (accountId: string, listingId: string) => {
+    const priceCents = prices.ask(listingId);
+    const commandId = newId();
+    ask({ type: 'csfloat.reprice', commandId, accountId, listingId, priceCents, force: true });
+  };
+  /** Often the trader wants another price, or none, while CSFloat has not answered the first request. */
+  const thinkAgain = (accountId: string, localIds: readonly string[], route: string) => {
+    const commandId = recent.at(-1);
+    if (commandId === undefined || random() < 0.6) return;
+    web.arrange(route, pick(UNANSWERED) ?? 'silent');
+    void rig.clock.sleep(random() ** 2 * UNANSWERED_MS).then(() => {
+      const mood = random();
+      if (mood < 0.2) return ask({ type: 'command.stop', commandId });
+      for (const localId of localIds) {
+        const listing = ledger()
+          .contractsFor(accountId, localId, '')
+          .find(({ state }) => state === 'listed');
+        if (!listing) list(accountId, [localId]);
+        else if (mood < 0.4) {
+          const { listing_id: listingId } = listing;
+          ask({ type: 'csfloat.cancel', commandId: newId(), accountId, listingId });
+        } else reprice(accountId, listing.listing_id);
+      }
+    });
+  };
+
   const openSales = (accountId: string) => judge.sales(accountId).filter(isOpenTrade);
-  const deliveryOf = (accountId: string, { id }: Trade) =>
-    new CsfloatLedger(rig.database).deliveryOf(accountId, id);
+  const deliveryOf = (accountId: string, { id }: Trade) => ledger().deliveryOf(accountId, id);
   const press = (accountId: string, sale: Trade) => {
     const operationId = deliveryOf(accountId, sale);
     if (operationId) ask({ type: 'csfloat.deliveryRefresh', accountId, operationId });
@@ -67,7 +104,8 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   const answerOffers = (accountId: string, sale: Trade) => {
     for (const { id, state } of venue.offersOf(accountId, sale).filter(isLive).slice(0, 1)) {
       if (state === OFFER.toConfirm) trades.confirm(id);
-      else trades.accept(id);
+      // He leaves the desk time to take back what he would get for nothing.
+      else if (!judge.isPartlyUnpaid(accountId, id)) trades.accept(id);
     }
   };
   /** The buyer wants out once the sale was accepted, and the seller, who can't know, goes on. */
@@ -93,6 +131,33 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
     if (offer.state !== OFFER.active) return;
     trades.accept(offer.id);
     judge.unpaid.add(sale.id);
+  };
+  /**
+   * Somebody buys two items. Their seller sends both in one offer from CSFloat's own app, has the desk
+   * deliver one of them, and CSFloat refunds the other.
+   */
+  const refundOneOfTwo = async (accountId: string) => {
+    const { items, hasFamilyView } = steam.account(accountId);
+    // Steam would let nobody take that offer back.
+    if (hasFamilyView) return;
+    const [kept, refunded] = venue
+      .stall(accountId)
+      .filter(({ item }) => items.some((one) => one.id === item.asset_id && !one.casketId))
+      .slice(0, 2)
+      .map(({ id }) => venue.buyerBuys(accountId, id));
+    if (!kept || !refunded) return;
+    const offer = venue.deliver(accountId, kept.id, refunded.id);
+    if (offer.state === OFFER.toConfirm) trades.confirm(offer.id);
+    // Else the other sale would fail within hours too, and end the offer.
+    kept.steam_offer.deadline_at = new Date(venue.nowMs() + 2 * DAY_MS).toISOString();
+    ask({ type: 'csfloat.refresh', accountId, eligibility: false });
+    await rig.clock.sleep(MINUTE_MS);
+    press(accountId, kept);
+    await rig.clock.sleep(random() * 10 * MINUTE_MS);
+    if (isOpenTrade(refunded)) venue.endSale(accountId, refunded.id, 'failed');
+    await rig.clock.sleep(LONGEST_TROUBLE_MS);
+    if (judge.isPartlyUnpaid(accountId, offer.id))
+      fault(`offer ${offer.id} still gives an item whose buyer was refunded half a day ago`);
   };
   /** CSFloat hides a stall by itself as well, and its owner may take something off meanwhile. */
   const hideStall = async (accountId: string) => {
@@ -143,23 +208,16 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
           .items(accountId)
           .filter(({ paint_index, location }) => paint_index === PAINT && location !== 'MISSING');
         const picked = new Set([pick(rifles), random() < 0.3 ? pick(rifles) : undefined]);
-        const members = [...picked].flatMap((item) =>
-          item?.asset_id
-            ? [{ accountId, localId: item.local_id, priceCents: prices.ask(item.local_id) }]
-            : [],
-        );
-        if (members.length > 0) ask({ type: 'csfloat.list', commandId: newId(), members });
+        const localIds = [...picked].flatMap((item) => (item?.asset_id ? [item.local_id] : []));
+        if (localIds.length === 0) return;
+        list(accountId, localIds);
+        thinkAgain(accountId, localIds, 'csfloat-list');
       }),
-      repriceOnCsfloat: onListing(4, (accountId, listingId) =>
-        ask({
-          type: 'csfloat.reprice',
-          commandId: newId(),
-          accountId,
-          listingId,
-          priceCents: prices.ask(listingId),
-          force: true,
-        }),
-      ),
+      repriceOnCsfloat: onListing(4, (accountId, listingId) => {
+        reprice(accountId, listingId);
+        const localId = ledger().contract(accountId, listingId)?.local_id;
+        if (localId) thinkAgain(accountId, [localId], 'csfloat-reprice');
+      }),
       delistOnCsfloat: onListing(2, (accountId, listingId) => {
         if (random() < 0.2) venue.delist(accountId, listingId);
         else ask({ type: 'csfloat.cancel', commandId: newId(), accountId, listingId });
@@ -216,6 +274,7 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
         if (isGone) judge.filled.add(orderId);
       }),
       refundedBuyerAccepts: onSale(3, (accountId, sale) => void acceptTooLate(accountId, sale)),
+      refundOneOfTwo: move(3, (accountId) => void refundOneOfTwo(accountId)),
       hideStall: move(1, (accountId) => void hideStall(accountId)),
       shortList: move(2, (accountId) => void leaveOut(accountId)),
       // The full list of trades often stalls, and the short one may be refused alone.

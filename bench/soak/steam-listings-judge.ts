@@ -81,6 +81,38 @@ const NEWER_PRICES = `
     AND newer.kind IN ('LIST', 'RELIST', 'REPRICE') AND newer.state <> 'REJECTED'
     AND member.state NOT IN ('DRAFT', 'REJECTED')`;
 
+/** The price that was last taken on for each thing that is for sale. */
+const LAST_PRICES = `
+  SELECT listing.venue_order_id AS listingId, command.id AS commandId, command.kind,
+    member.local_id AS localId, member.state, member.price_receive_cents AS priceCents,
+    member.input_json ->> '$.currency' AS currency
+  FROM venue_order AS listing
+  JOIN command_member AS member
+    ON member.account_id = listing.account_id AND member.local_id = listing.local_id
+  JOIN command ON command.id = member.command_id
+  WHERE listing.account_id = ? AND command.rowid = (
+    SELECT MAX(command.rowid) FROM command_member AS asked
+    JOIN command ON command.id = asked.command_id
+    WHERE asked.account_id = listing.account_id AND asked.local_id = listing.local_id
+      AND command.kind IN ('LIST', 'RELIST', 'REPRICE') AND NOT command.preparing
+      AND command.state <> 'REJECTED' AND asked.state NOT IN ('DRAFT', 'REJECTED'))`;
+
+interface LastPrice {
+  listingId: string | null;
+  commandId: string;
+  kind: string;
+  localId: string;
+  state: string;
+  priceCents: number;
+  currency: number | null;
+}
+
+/** What a command has asked Steam to list, and nobody knows yet whether Steam has. */
+const UNEXPLAINED = `
+  SELECT hop.local_id FROM work_step AS hop JOIN action ON action.id = hop.action_id
+  WHERE hop.command_id = ? AND hop.kind = 'LIST' AND resolution IS NULL
+    AND (action.state = 'RUNNING' OR action.state = 'AWAITING_OBSERVATION')`;
+
 /** In which currency the price of a sale is meant, and what the desk had last read of the wallet. */
 const MEANT = `
   SELECT member.account_id AS accountId, member.input_json ->> '$.currency' AS meant,
@@ -113,6 +145,9 @@ export class ListingsJudge {
   /** By listing: every price it was made with or given. */
   private readonly prices = new Map<string, number[]>();
   private readonly elsewhere = new Set<string>();
+  private readonly pricedElsewhere = new Set<string>();
+  /** By command and item: what was stopped while nobody knew whether Steam had listed it. */
+  private readonly stopped = new Set<string>();
   /** How often the desk has asked Steam to list an item, by what the record calls it. */
   private readonly requests = new Map<string, number>();
   /** Which action asked for which asset. The world's clock tells when, since the desk's is set at times. */
@@ -135,6 +170,17 @@ export class ListingsJudge {
       this.checkNewest(BEING_SENT, item);
       if (actionId !== undefined) this.checkCurrency(actionId);
     });
+    const send = rig.send.bind(rig);
+    rig.send = (command) => {
+      const stopped = command.type === 'command.stop' ? this.unexplained(command.commandId) : [];
+      const answer = send(command);
+      // One that was refused, or died with the engine, has stopped nothing.
+      const note = () => {
+        for (const item of stopped) this.stopped.add(item);
+      };
+      if (stopped.length > 0) answer.then(note, () => {});
+      return answer;
+    };
     const reprice = market.reprice.bind(market);
     market.reprice = (accountId, listingId, priceCents) => {
       const listing = market.listings(accountId).find(({ id }) => id === listingId);
@@ -142,6 +188,11 @@ export class ListingsJudge {
       reprice(accountId, listingId, priceCents);
       if (listing) this.prices.set(listingId, [...(before ?? []), listing.priceCents]);
     };
+  }
+
+  private unexplained(commandId: string): string[] {
+    const unexplained = this.rig.database.raw.prepare<[string], string>(UNEXPLAINED).pluck();
+    return unexplained.all(commandId).map((localId) => `${commandId} ${localId}`);
   }
 
   /** Whoever has corrected a price no longer wants the old one, whatever became of the new. */
@@ -164,6 +215,11 @@ export class ListingsJudge {
         `${actionId} went out at a price in currency ${sale.meant}, which the wallet left`,
       );
     }
+  }
+
+  /** What its owner has priced by hand no longer has to cost what he had asked the desk for. */
+  repricedElsewhere({ id }: Listing): void {
+    this.pricedElsewhere.add(id);
   }
 
   book(): VenueOrders {
@@ -189,6 +245,7 @@ export class ListingsJudge {
     return [
       ...this.orders(accountId),
       ...this.actions(accountId),
+      ...this.lastPrices(accountId),
       ...this.money(accountId),
       ...waiting
         .filter(({ kind }) => kind === 'LISTING_PRICE_CHANGE')
@@ -302,6 +359,26 @@ export class ListingsJudge {
         this.elsewhere.has(one.id) &&
         this.pricesOf(one).includes(priceCents ?? 0),
     );
+  }
+
+  /**
+   * An earlier price must not take the place of its correction, however late it takes effect, and what was
+   * stopped before Steam had answered is not wanted on the market.
+   */
+  private *lastPrices(accountId: string): Generator<string> {
+    const { database, world } = this.rig;
+    const lastPrices = database.raw.prepare<[string], LastPrice>(LAST_PRICES).all(accountId);
+    for (const { id, state, priceCents, currency } of world.market.listings(accountId)) {
+      if (state !== 'active' || this.elsewhere.has(id) || this.pricedElsewhere.has(id)) continue;
+      const last = lastPrices.find(({ listingId }) => listingId === id);
+      if (!last) continue;
+      const name = `${last.kind} ${last.commandId}`;
+      if (this.stopped.has(`${last.commandId} ${last.localId}`))
+        yield `listing ${id} is for sale, though ${name} was stopped, and is ${last.state}`;
+      const isSameMoney = (last.currency ?? currency) === currency;
+      if (last.state === 'DONE' && isSameMoney && last.priceCents !== priceCents)
+        yield `listing ${id} costs ${priceCents}, and ${name} is done at ${last.priceCents}`;
+    }
   }
 
   private *money(accountId: string): Generator<string> {

@@ -6,6 +6,7 @@ import type { CommandOf } from '#shared/commands/types.ts';
 import type { Area } from './area.ts';
 import { AskedPrices } from './asked-prices.ts';
 import { ListingsJudge } from './steam-listings-judge.ts';
+import { UNANSWERED, UNANSWERED_MS } from './unanswered.ts';
 
 type Submit = CommandOf<'command.submit'>;
 
@@ -69,6 +70,41 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
   const priced = (accountId: string) => (localId: string) => ({
     priceReceiveCents: askFor(accountId, localId),
   });
+  const submitPriced = (kind: Submit['kind'], accountId: string, localIds: readonly string[]) =>
+    submit(
+      kind,
+      localIds.map((localId) => ({ accountId, localId, ...priced(accountId)(localId) })),
+    );
+  /** He takes back what he has just asked for, or types the price anew. Often Steam has not answered yet. */
+  const thinkAgain = (
+    accountId: string,
+    localIds: readonly string[],
+    route: string,
+    chance: number,
+  ) => {
+    const commandId = recent.at(-1);
+    if (commandId === undefined || random() >= chance) return;
+    const isUnanswered = random() < 0.5;
+    if (isUnanswered) web.arrange(route, pick(UNANSWERED) ?? 'silent');
+    const afterMs = random() ** 2 * (isUnanswered ? UNANSWERED_MS : SEEN_WITHIN_MS);
+    void rig.clock.sleep(afterMs).then(() => {
+      const mood = random();
+      if (mood < 0.2) return ask({ type: 'command.stop', commandId });
+      const listed = shown(accountId).filter(({ local_id }) => localIds.includes(local_id ?? ''));
+      if (mood < 0.35) {
+        for (const { venue_order_id: listingId } of listed)
+          if (listingId) ask({ type: 'listing.remove', accountId, listingId });
+        return;
+      }
+      const isListed = (localId: string) => listed.some(({ local_id }) => local_id === localId);
+      submitPriced('REPRICE', accountId, localIds.filter(isListed));
+      submitPriced(
+        'LIST',
+        accountId,
+        localIds.filter((localId) => !isListed(localId)),
+      );
+    });
+  };
   const active = (accountId: string) =>
     market.listings(accountId).filter(({ state }) => state === 'active');
   const move = (weight: number, play: (accountId: string, account: SteamAccount) => void) => ({
@@ -86,29 +122,15 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
           .filter(({ def_index, tradable_after }) => def_index !== STORAGE_UNIT && !tradable_after)
           .filter(({ asset_id }) => !listed.has(asset_id ?? ''));
         const chosen = some(free).map(({ local_id: localId }) => localId);
-        const list = (localIds: string[]) =>
-          submit(
-            'LIST',
-            localIds.map((localId) => ({ accountId, localId, ...priced(accountId)(localId) })),
-          );
         if (random() < 0.3) market.account(accountId).asked.sales = SALES_BEFORE_PAUSE;
-        list(chosen);
-        const commandId = recent.at(-1);
-        if (chosen.length === 0 || commandId === undefined || random() < 0.5) return;
-        // He takes the price back, or types it anew for an item that may be for sale by now.
-        void rig.clock.sleep(random() ** 2 * SEEN_WITHIN_MS).then(() => {
-          if (random() < 0.3) return ask({ type: 'command.stop', commandId });
-          const listed = shown(accountId).map((listing) => listing.local_id);
-          submit(
-            'REPRICE',
-            chosen
-              .filter((localId) => listed.includes(localId))
-              .map((localId) => ({ accountId, localId, ...priced(accountId)(localId) })),
-          );
-          list(chosen.filter((localId) => !listed.includes(localId)));
-        });
+        submitPriced('LIST', accountId, chosen);
+        if (chosen.length > 0) thinkAgain(accountId, chosen, 'market-sell', 0.5);
       }),
-      reprice: move(8, (accountId) => submitListed('REPRICE', accountId, priced(accountId))),
+      reprice: move(8, (accountId) => {
+        const chosen = some(shown(accountId)).flatMap(({ local_id: localId }) => localId ?? []);
+        submitPriced('REPRICE', accountId, chosen);
+        if (chosen.length > 0) thinkAgain(accountId, chosen, 'market-reprice', 0.3);
+      }),
       relist: move(2, (accountId) => submitListed('RELIST', accountId, priced(accountId))),
       delistToStore: move(1, (accountId, { items }) => {
         const unit = pick(items.filter(({ defIndex }) => defIndex === STORAGE_UNIT));
@@ -155,6 +177,7 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
         } else if (random() < 0.5) market.delist(accountId, listing.id);
         else if (listing.state === 'active') {
           market.reprice(accountId, listing.id, askFor(accountId, 'browser'));
+          judge.repricedElsewhere(listing);
           // Who then has a better idea on the desk meets Steam's pause.
           const localId = rig.localIdOf(item.id);
           if (localId) submit('REPRICE', [{ accountId, localId, ...priced(accountId)(localId) }]);

@@ -110,7 +110,11 @@ export class Wishes {
       const end = endOf.get(last) ?? '';
       const askedAt = this.rig.recorded(last.askedMs);
       if (end === 'stopped' || raw.prepare(LATER_WORK).get({ ...last, askedAt })) return [];
-      if (end === SUPERSEDED_REASON && raw.prepare(CORRECTED_IN_VAIN).get(last)) return [];
+      if (end === SUPERSEDED_REASON) {
+        // Nothing of what CSFloat's part refuses is on record.
+        const isAskedAgain = last !== wishes.at(-1) && last.place.kind === 'on CSFloat';
+        if (isAskedAgain || raw.prepare(CORRECTED_IN_VAIN).get(last)) return [];
+      }
       const found = this.placeOtherThan(serial, last);
       if (found === undefined || EXCUSES.test(end)) return [];
       const { owner, casketId } = found;
