@@ -5,9 +5,9 @@ import { RecordConnection } from '../connection.ts';
 import { makingRoom } from '../schema/backups.ts';
 import { openRecord } from '../schema/install.ts';
 import { copyReadable } from './copy.ts';
-import { settleLosses } from './losses.ts';
+import { mayLackWork, settleLosses } from './losses.ts';
 import type { Stopped } from './open-work.ts';
-import { startsInDamaged } from './starts.ts';
+import { startsBeside, startsInDamaged } from './starts.ts';
 
 const PARTS = ['', '-wal', '-shm', '-journal'];
 const savedOf = (path: string) => `${path}.saved`;
@@ -45,7 +45,9 @@ function saveInto(copy: string, path: string, now: () => string): Omit<Rescue, '
   const record = new RecordConnection(openRecord(copy, now), now);
   try {
     const stopped = losses.tables.size > 0 ? settleLosses(record, losses) : [];
-    record.raw.pragma(`user_version = ${startsInDamaged(path)}`);
+    // Where its work was stopped, it no longer matters whether it was an earlier copy.
+    const starts = mayLackWork([...losses.tables]) ? startsBeside(path) : startsInDamaged(path);
+    record.raw.pragma(`user_version = ${starts}`);
     // Closing does this too, but says nothing when the disk is too full for it.
     record.raw.pragma('wal_checkpoint(TRUNCATE)');
     return { tables: [...losses.tables], stopped };

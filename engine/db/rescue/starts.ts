@@ -10,7 +10,7 @@ const PUT_BACK = 'The record is an earlier copy, and this was asked for before';
 
 const besideOf = (path: string) => `${path}.starts`;
 
-function startsBeside(path: string): number {
+export function startsBeside(path: string): number {
   try {
     return Number.parseInt(readFileSync(besideOf(path), 'utf8'), 10) || 0;
   } catch {
