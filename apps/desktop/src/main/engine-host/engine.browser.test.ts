@@ -216,6 +216,22 @@ test('a record with a spoilt page opens with all that it held, and its trader he
   });
 });
 
+test('an earlier copy that took the place of the record is told, once', async () => {
+  const runOnce = async () => {
+    const engine = localEngine();
+    await engine.start();
+    await engine.invoke(addAnna);
+    await engine.stop();
+    return (engine.status.news ?? []).map(({ title }) => title);
+  };
+  await runOnce();
+  const copy = readFileSync(record);
+  expect(await runOnce()).toEqual([]);
+  writeFileSync(record, copy);
+  expect(await runOnce()).toEqual(['Your trading record is an earlier copy']);
+  expect(await runOnce()).toEqual([]);
+});
+
 test('an engine whose shell has gone before it could listen does not stay behind', async () => {
   // Held back until the line is cut, and kept as busy as an engine with accounts is.
   const program = join(userData, 'late.mjs');
