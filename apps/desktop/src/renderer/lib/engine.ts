@@ -139,6 +139,11 @@ export const engine = {
 
   readPortfolio: (accountIds: readonly string[]) =>
     inGroups(accountIds, (group) => invoke({ type: 'portfolio.read', accountIds: group })),
+  readBuyOrders: (accountIds: readonly string[]) =>
+    inGroups(
+      accountIds,
+      async (group) => (await invoke({ type: 'buyOrders.read', accountIds: group })).rows,
+    ),
   readConnections: (accountIds: readonly string[]) =>
     inGroups(accountIds, (group) => invoke({ type: 'session.status', accountIds: group })),
   readRefreshStatus: (accountIds: readonly string[]) =>

@@ -8,6 +8,7 @@ import {
   bookOutcomes,
   type Curves,
   floatOutcomes,
+  type OwnBuyOrder,
   readCurves,
 } from './bulk-strategies.ts';
 import { stageListing } from './entry.ts';
@@ -18,6 +19,7 @@ import { entry, played, prices, staged, WALLETS } from './testing.ts';
 afterEach(() => vi.unstubAllGlobals());
 
 const NAME = 'AK-47 | Redline (Field-Tested)';
+const FX = { base: 'USD' as const, asOf: '2026-01-01', stale: false, rates: { USD: 1, EUR: 0.9 } };
 const BIDS = [
   [500, 1],
   [480, 5],
@@ -27,10 +29,27 @@ function pressed(
   id: 'instant' | 'bid' | 'undercut',
   state: WorkspaceState,
   quote = bookQuote(BIDS, 520),
+  own: OwnBuyOrder[] = [],
 ) {
   const books = new Map(WALLETS.map(({ accountId }) => [bookKey(accountId, NAME), quote]));
-  return played(state, applyStrategy(id, bookOutcomes(id, state.rows, books, WALLETS, null)));
+  return played(state, applyStrategy(id, bookOutcomes(id, state.rows, books, WALLETS, FX, own)));
 }
+
+test("nothing is priced for a buy order of one's own", () => {
+  const order = { venue: 'STEAM', hashName: NAME, priceCents: 500, currency: 1 } as const;
+  const state = staged([entry('a')]);
+  const priced = (own: OwnBuyOrder) =>
+    (['instant', 'bid', 'undercut'] as const).map((id) =>
+      prices(pressed(id, state, undefined, [own])).join(),
+    );
+  expect(priced(order)).toEqual(['', '', '5.19']);
+  expect(priced({ ...order, priceCents: 499 })).toEqual(['5.00', '5.00', '5.19']);
+  expect(priced({ ...order, hashName: 'Other' })).toEqual(['5.00', '5.00', '5.19']);
+  // Euros are worth more, and of yen nothing is known here.
+  expect(priced({ ...order, currency: 3, priceCents: 450 })).toEqual(['', '', '5.19']);
+  expect(priced({ ...order, currency: 3, priceCents: 400 })).toEqual(['5.00', '5.00', '5.19']);
+  expect(priced({ ...order, currency: 8 })).toEqual(['', '', '']);
+});
 
 const caption = ({ bulk }: WorkspaceState) => bulk.applied && appliedCaption(bulk.applied);
 

@@ -1,4 +1,5 @@
 import type { StoredCurve } from '#shared/answers/market-data.ts';
+import type { NamedBuyOrder } from '#shared/answers/named.ts';
 import { convert, type FxRates } from '#shared/money/amounts.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { isFarApart } from '#shared/money/prices.ts';
@@ -44,6 +45,13 @@ const BID_ALONE = 'that nobody offers on Steam, so bids say little of the worth'
 /** To sell into such bids would give away what a few listings or days more would bring. */
 const BIDS_FAR_BELOW = 'with bids far below what sellers ask';
 
+/** Steam would take its fee for a sale between the trader's own accounts, and sells nobody their own item. */
+const TAKEN_BY_OWN = 'that one of your own buy orders may take';
+/** Steam converts by rates of its own. */
+const RATES_MAY_DIFFER_BY = 1.03;
+
+export type OwnBuyOrder = Pick<NamedBuyOrder, 'venue' | 'hashName' | 'priceCents' | 'currency'>;
+
 const APPLIED_IS_DEARER = 'with stickers or a charm worth more than the item';
 /** Below this, in the currency of their prices, nobody looks at cheap items one by one. */
 const LEAST_APPLIED_CENTS = 500;
@@ -73,7 +81,18 @@ export function bookOutcomes(
   books: OrderBooks,
   wallets: Wallets,
   fx: FxRates | null,
+  own: readonly OwnBuyOrder[],
 ): Outcomes {
+  function mayMeetOwn(name: string, cents: number, currency: number): boolean {
+    return own.some((order) => {
+      if (order.venue !== 'STEAM' || order.hashName !== name) return false;
+      const { priceCents } = order;
+      if (priceCents === null || order.currency === currency) return (priceCents ?? cents) >= cents;
+      const [from, to] = [currencyCodeOf(order.currency), currencyCodeOf(currency)];
+      const converted = convert(priceCents, from, to, fx);
+      return !converted || converted.cents * RATES_MAY_DIFFER_BY >= cents;
+    });
+  }
   // Every account reads the same buy orders, so what one sells into is gone for the others.
   const taken = new Map<string, number>();
   function fromBook(book: OrderBook, name: string) {
@@ -110,7 +129,9 @@ export function bookOutcomes(
     if (isAppliedDearer(row, bareCents, currencyCodeOf(currency), fx)) {
       return { skip: APPLIED_IS_DEARER };
     }
-    return fromBook(book, name);
+    const outcome = fromBook(book, name);
+    const isForOwn = 'cents' in outcome && mayMeetOwn(name, outcome.cents, book.currency);
+    return isForOwn ? { skip: TAKEN_BY_OWN } : outcome;
   }
   return new Map(rows.map((row) => [row, outcomeOf(row)]));
 }

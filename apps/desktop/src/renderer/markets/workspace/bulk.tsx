@@ -7,6 +7,7 @@ import { Icon } from '../../kit/icon.tsx';
 import { VenueMark } from '../../kit/logos.tsx';
 import { Caption } from '../../kit/marks.tsx';
 import { Tip } from '../../kit/tip.tsx';
+import { engine } from '../../lib/engine.ts';
 import { VENUE_NAME } from '../../lib/marketplaces.ts';
 import { currencyStore } from '../../lib/money/currency.ts';
 import { formatAmount } from '../../lib/money/format.ts';
@@ -43,8 +44,10 @@ export function useMarketPricing(
   async function pressStrategy(id: StrategyId): Promise<void> {
     const rows = state.rows.filter((row) => isShown(row) && !isStranded(row, state.bulk));
     if (id !== 'float') {
+      const accountIds = wallets.map(({ accountId }) => accountId);
+      const own = await engine.readBuyOrders(accountIds).catch(() => []);
       const { fx } = currencyStore.read();
-      return dispatch(applyStrategy(id, bookOutcomes(id, rows, books, wallets, fx)));
+      return dispatch(applyStrategy(id, bookOutcomes(id, rows, books, wallets, fx, own)));
     }
     setReading(true);
     await readCurves(rows, curves);
