@@ -593,6 +593,21 @@ describe('an order that Steam wants confirmed', () => {
     expect(market.buyOrders(accountId)).toMatchObject([{ priceCents: 5000 }]);
   });
 
+  test('stands where the very same is asked for while the post is out that places it', async () => {
+    const { rig, web, market, create, order } = await openDesk(askThePhone);
+    await create(6000, 1);
+    await rig.clock.forward(20 * 1000);
+    market.confirm(accountId);
+    let again: Promise<unknown> | undefined;
+    web.onChange = () => {
+      again ??= expect(rig.send(order(6000, 1))).rejects.toThrow('this very buy order');
+    };
+    await rig.until(() => again !== undefined);
+    await rig.during(again as Promise<unknown>);
+    await rig.clock.forward(HOUR);
+    expect(market.account(accountId).buyOrders).toMatchObject([{ priceCents: 6000, active: true }]);
+  });
+
   test('gives way to a new price, whichever of the two is confirmed', async () => {
     const { rig, market, create, reserved } = await openDesk(askThePhone);
     await create(6000, 1);

@@ -313,7 +313,9 @@ export class BuyOrderService {
     const resourceKey = `buy-order:${hashName}`;
     try {
       this.orders.requireMoneyEvidence(accountId, 'Buy-order admission', now());
-      if (decided.authority !== 'STRATEGY') await this.takeBackPosted(accountId, resourceKey);
+      if (decided.authority !== 'STRATEGY') {
+        await this.takeBackPosted(accountId, resourceKey, request);
+      }
       database.transaction(() => {
         // A person's new price takes the place of one that Steam has put off, and its money.
         if (decided.authority !== 'STRATEGY') {
@@ -348,22 +350,35 @@ export class BuyOrderService {
     const { database, now } = this.context;
     const earlier = database.inFlightAction(accountId, resourceKey);
     if (earlier === undefined) return;
-    const { request } = database.actionParams<CreateParams>(earlier);
-    const isSame =
-      request.priceTotalCents === asked.priceTotalCents && request.quantity === asked.quantity;
-    if (!isSame) database.supersedeUnsent(accountId, resourceKey, now());
+    if (!this.asksFor(earlier, asked)) database.supersedeUnsent(accountId, resourceKey, now());
+  }
+
+  private asksFor(order: ActionRow, { priceTotalCents, quantity }: BuyOrderRequest): boolean {
+    const { request } = this.context.database.actionParams<CreateParams>(order);
+    return request.priceTotalCents === priceTotalCents && request.quantity === quantity;
   }
 
   /**
    * A new price takes the place also of an order whose post is out. That may place it, and then it is
    * cancelled first: Steam takes one order for an item.
    */
-  private async takeBackPosted(accountId: string, resourceKey: string): Promise<void> {
+  private async takeBackPosted(
+    accountId: string,
+    resourceKey: string,
+    asked: BuyOrderRequest,
+  ): Promise<void> {
     const { database, now } = this.context;
     const earlier = database.inFlightAction(accountId, resourceKey);
     const hop = earlier?.step_id ? step(database, earlier.step_id) : undefined;
     if (!earlier || !hop || !awaitsConfirmation(earlier) || isActionUnsent(database, earlier))
       return;
+    // Whoever asks for the very same again still wants this one.
+    if (this.asksFor(earlier, asked)) {
+      throw new AdmissionRefused(
+        'NAME_IN_FLIGHT',
+        'Steam may just have placed this very buy order; wait until Steam shows it',
+      );
+    }
     stopCommand(database, hop.command_id, now());
     await this.inTurn(earlier.id, async () => {});
     if (!database.inFlight(accountId, resourceKey)) return;
