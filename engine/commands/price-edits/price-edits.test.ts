@@ -159,6 +159,28 @@ test.each([
   },
 );
 
+test.each([
+  ['puts off', COOLDOWN],
+  ['never hears of', 'lost'],
+] as const)(
+  'a price that Steam %s does not go out again where its listing was to be taken off meanwhile',
+  async (_how, fate) => {
+    const desk = await openDesk();
+    desk.web.arrange('market-reprice', fate);
+    desk.web.latencyMs = 10 * SECOND;
+    const slip = await desk.submit('REPRICE', 1100);
+    await desk.rig.until(() => desk.edits.length === 1);
+    const remove = { type: 'listing.remove', accountId, listingId: desk.listingId } as const;
+    await expect(desk.rig.ask(remove)).rejects.toThrow('unresolved operation');
+    desk.web.latencyMs = 150;
+    expect(await slip.ended()).toEqual([['FAILED', SUPERSEDED_REASON]]);
+    await desk.rig.clock.forward(30 * MINUTE);
+    expect([desk.listing.priceCents, desk.edits.length]).toEqual([1000, 1]);
+    await desk.rig.ask(remove);
+    await desk.rig.until(() => desk.market.listings(accountId).length === 0);
+  },
+);
+
 test('a price can follow one that was just withdrawn though the clock was set back', async () => {
   const desk = await openDesk();
   await (await desk.lower()).stop();

@@ -217,7 +217,7 @@ test('a new price is not replaced by an older one whose turn comes later', async
 test.each(['stopped', 'replaced first'])(
   'a listing that Steam made though it said "not now" is found, and keeps its item, %s',
   async (how) => {
-    const { rig, members, submit, localId, hops } = await openDesk({ anna: loose(['1']) });
+    const { rig, members, submit, localId } = await openDesk({ anna: loose(['1']) });
     const { market, web } = rig.world;
     let isMade = false;
     web.listeners.add(({ route }) => {
@@ -235,12 +235,9 @@ test.each(['stopped', 'replaced first'])(
     const heldFromCsfloat = () => obstaclesTo(rig.database, 'anna', localId('1'), 'csfloat-list');
     expect(heldFromCsfloat()).toHaveLength(1);
     await rig.ask({ type: 'market.sync', accountId: 'anna' });
-    expect(heldFromCsfloat()).toMatchObject([{ holder: { kind: 'steam-listing', isShown: true } }]);
-    // Who has stopped it should hear that it is for sale.
-    if (how !== 'stopped') return;
-    await rig.until(() => hops(commandId).includes('LIST DONE'));
-    const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
-    expect(rows).toMatchObject([{ commandId, memberState: 'COMPLETE' }]);
+    expect(heldFromCsfloat()[0]?.holder.kind).toBe('steam-listing');
+    // Who has stopped it does not want it for sale.
+    if (how === 'stopped') await rig.until(() => market.listings('anna').length === 0);
   },
 );
 

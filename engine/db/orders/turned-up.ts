@@ -1,10 +1,15 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { previousCompleteObservation } from '#engine/db/reads/observations.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
+import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
 import { setCommandMember } from '#engine/db/work/commands.ts';
+import { MADE_WITHIN_MS, marketShowsBy } from '#engine/db/work/evidence.ts';
 import { finishCommand } from '#engine/db/work/members.ts';
 import { type StepRow, settleStep } from '#engine/db/work/steps.ts';
+import type { VenueOrderRow } from './orders.ts';
 
 // Steam makes some listings though it says that it puts them off. By the time a walk shows one, its
 // request may have been given up for a later one.
@@ -65,17 +70,19 @@ const DONE_AFTER_ALL = sql`
 
 /**
  * Tells whoever gave a listing up, or heard that it had failed, that it is for sale all the same. One
- * that a later request is about to take off is not told.
+ * that a later request is about to take off is not told. Answers the hops of those that are.
  */
 export function tellTurnedUp(
   record: RecordConnection,
   accountId: string,
   observationId: number,
   now: string,
-): void {
-  record.transaction(() => {
-    const told = record.statement<[object], StepRow>(TOLD_OTHERWISE);
-    for (const hop of told.all({ accountId, observationId })) {
+): StepRow[] {
+  return record.transaction(() => {
+    const told = record
+      .statement<[object], StepRow>(TOLD_OTHERWISE)
+      .all({ accountId, observationId });
+    for (const hop of told) {
       record.statement(DONE_AFTER_ALL).run(observationId, now, hop.action_id);
       settleStep(record, hop.id, 'DONE', observationId, now);
       if (hop.local_id !== null) {
@@ -84,5 +91,25 @@ export function tellTurnedUp(
       finishCommand(record, hop.command_id);
       touch(record, accountId, 'venue_order');
     }
+    return told;
   });
+}
+
+/**
+ * Whether a listing that a request could have become was made by the item's owner: minutes after the
+ * request, Steam still showed none.
+ */
+export function isListedByHand(
+  record: RecordConnection,
+  request: ActionRow,
+  { first_seen_obs: seenBy }: Pick<VenueOrderRow, 'first_seen_obs'>,
+): boolean {
+  const { account_id: accountId } = request;
+  const missedBy =
+    seenBy === null
+      ? undefined
+      : previousCompleteObservation(record, accountId, marketRef.surface, seenBy);
+  return (
+    missedBy !== undefined && missedBy.started_at >= marketShowsBy(record, request, MADE_WITHIN_MS)
+  );
 }

@@ -86,14 +86,17 @@ export function supersedeOlder(
   giveUp(record, member, (other) => replaces(record, commandId, other), now);
 }
 
-// Whoever asks again at the same price corrects nothing.
+// Whoever asks again at the same price, in the same money, corrects nothing.
 const IS_CORRECTION = sql`
   SELECT 1 FROM command_member AS correction
   JOIN command_member AS asked
     ON asked.account_id = correction.account_id AND asked.local_id = correction.local_id
   WHERE correction.command_id = @commandId AND asked.command_id = @other
     AND correction.account_id = @accountId AND correction.local_id = @localId
-    AND correction.price_receive_cents <> asked.price_receive_cents
+    AND (
+      correction.price_receive_cents <> asked.price_receive_cents
+      OR correction.input_json ->> '$.currency' <> asked.input_json ->> '$.currency'
+    )
 `;
 
 /**
@@ -142,6 +145,15 @@ export function giveUpIfCorrected(record: RecordConnection, hop: StepRow, now: s
   const correctionId = refused.get(accountId, localId);
   if (correctionId === undefined) return;
   supersedeOlderPrices(record, correctionId, member, now);
+}
+
+/** Whether any other command is still to do something with the item of this hop. */
+export function isItemAskedForAgain(record: RecordConnection, hop: StepRow): boolean {
+  const item = [hop.account_id, hop.local_id ?? ''] as const;
+  const hops = record.statement<[string, string], Pick<StepRow, 'command_id'>>(OPEN_HOPS);
+  const waiting = record.statement<[string, string], string>(PREPARED).pluck();
+  const asking = [...hops.all(...item).map((open) => open.command_id), ...waiting.all(...item)];
+  return asking.some((commandId) => commandId !== hop.command_id);
 }
 
 /** Gives up what these commands were still to do with an item, and lets stand what is at its venue. */

@@ -1,6 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { type ActionRow, inFlightActions, isUnresolved } from './actions.ts';
 import type { ChangeKind } from './change-kinds.ts';
+import { isTakenBack } from './commands.ts';
 import { takenMeanwhile } from './enqueue.ts';
 import { actionParams } from './goals.ts';
 import { step } from './steps.ts';
@@ -45,17 +46,20 @@ export function awaitsPriceRequest(
 export function correctsOpenRequest(
   record: RecordConnection,
   commandKind: string,
-  member: { accountId: string; localId: string; priceReceiveCents?: number },
+  member: { accountId: string; localId: string; priceReceiveCents?: number; currency?: number },
 ): boolean {
   const request = openPriceRequest(record, member.accountId, member.localId);
   if (request === undefined || request.kind !== PRICING[commandKind]) return false;
   // One that waits for the phone can be taken back by itself, and its trader is told so.
   const hop = step(record, request.step_id ?? '');
   if (request.resolution !== null || hop === undefined) return false;
-  const asked = actionParams<{ priceReceiveCents: number }>(record, request);
-  // Whoever asks again at the same price corrects nothing, unless another price came between.
+  const asked = actionParams<{ priceReceiveCents: number; currency?: number }>(record, request);
+  const { currency = asked.currency } = member;
+  // Whoever asks again at the same price corrects nothing, unless another price or a stop came between.
   return (
     asked.priceReceiveCents !== member.priceReceiveCents ||
+    (asked.currency ?? currency) !== currency ||
+    isTakenBack(record, hop.command_id) ||
     takenMeanwhile(record, hop.command_id, member) === 'replaced'
   );
 }

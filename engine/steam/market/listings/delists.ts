@@ -8,6 +8,7 @@ import { mainInventoryRef, marketHistoryRef, marketRef } from '#engine/db/reads/
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, locationGrade, provesAction } from '#engine/db/work/evidence.ts';
 import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
+import { leaveToRetries } from '#engine/db/work/recovery.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
@@ -30,26 +31,31 @@ export class Delists {
 
   /** Queues a delist as a command of its own. */
   queueLone(accountId: string, listingId: string): ActionRow {
-    const now = this.context.now();
+    const { database, now } = this.context;
     const { local_id: localId } = this.shownListing(accountId, listingId);
-    const obstacles = obstaclesTo(this.context.database, accountId, localId ?? '', 'steam-reprice');
+    const about = { accountId, localId, targetId: listingId, params: { listingId }, now: now() };
+    const admitted = () => this.steps.lone('DELIST', { kind: 'DELIST', ...about });
+    const obstacles = obstaclesTo(database, accountId, localId ?? '', 'steam-reprice');
     const sent = obstacles.find(({ holder }) => holder.kind === 'sent-change');
-    if (sent !== undefined) throw new Error(sent.refusal);
-    return this.context.database.transaction(() => {
-      const params = { listingId };
-      const input = {
-        accountId,
-        kind: 'DELIST',
-        localId,
-        targetId: listingId,
-        params,
-        now,
-      } as const;
-      const hop = this.steps.lone('DELIST', input);
+    if (sent !== undefined) {
+      const reason = sent.refusal;
+      // Whoever takes a listing off no longer wants a price that is out. By this it is not sent again.
+      const isPrice = sent.holder.kind === 'sent-change' && !sent.holder.isDelist;
+      if (isPrice) this.steps.end(admitted(), { state: 'FAILED', reason }, now());
+      throw new Error(reason);
+    }
+    return database.transaction(() => {
+      const hop = admitted();
       const action = this.queue(accountId, listingId, hop.id);
-      this.steps.attachAction(hop.id, action.id, now);
+      this.steps.attachAction(hop.id, action.id, now());
       return action;
     });
+  }
+
+  /** Has a listing taken off that was made though its request was stopped. No request waits for that. */
+  queueOwed(accountId: string, listingId: string): void {
+    const { id } = this.queueLone(accountId, listingId);
+    leaveToRetries(this.context.database, id);
   }
 
   queue(accountId: string, listingId: string, stepId: string): ActionRow {

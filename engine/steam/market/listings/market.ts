@@ -33,8 +33,10 @@ export class MarketService implements ProofOwner {
   ) {
     const book = new VenueOrders(context.database);
     const steps = new WorkSteps(context.database);
-    this.sells = new Sells(context, book, steps);
     this.delists = new Delists(context, book, steps);
+    this.sells = new Sells(context, book, steps, (accountId, listingId) =>
+      this.delists.queueOwed(accountId, listingId),
+    );
     this.discards = new Discards(context);
     this.prices = new PriceAnswers(context, book, steps, this.discards);
     this.priceProof = new PriceProof(context, book, steps, this.discards);

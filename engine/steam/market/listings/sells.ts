@@ -4,6 +4,7 @@ import { later } from '#engine/db/instants.ts';
 import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import type { SteamListingRow } from '#engine/db/orders/orders.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
+import { isListedByHand } from '#engine/db/orders/turned-up.ts';
 import { wouldTellOfUnseen } from '#engine/db/orders/untold-ends.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
@@ -14,8 +15,10 @@ import {
   marketRef,
 } from '#engine/db/reads/surfaces.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
-import type { ActionRow } from '#engine/db/work/actions.ts';
+import { type ActionRow, actionOfHop } from '#engine/db/work/actions.ts';
 import { type AttemptRow, attemptsOf } from '#engine/db/work/attempts.ts';
+import { isTakenBack } from '#engine/db/work/commands.ts';
+import { isItemAskedForAgain } from '#engine/db/work/enqueue.ts';
 import {
   actionAnsweredAt,
   communityLook,
@@ -101,6 +104,7 @@ export class Sells {
     private readonly context: EngineContext,
     private readonly book: VenueOrders,
     private readonly steps: WorkSteps,
+    private readonly takeOff: (accountId: string, listingId: string) => void,
   ) {}
 
   queue(accountId: string, localId: string, priceReceiveCents: number, stepId: string): ActionRow {
@@ -185,9 +189,11 @@ export class Sells {
         break;
       case 'waits-for-phone':
         database.markObservedApplied(actionId, walk.id);
+        if (action.resolution === null) this.takeOffStopped(action, walk);
         break;
       case 'listed':
         database.resolveAction(action, walk.id, true, now());
+        this.takeOffStopped(action, walk);
         break;
       case 'has-ended':
         this.endShown(action, walk);
@@ -286,8 +292,28 @@ export class Sells {
   }
 
   /** Tells of listings that are for sale though their requests were given up. */
-  tellTurnedUp({ account_id: accountId, id }: ObservationRow): void {
-    this.book.tellTurnedUp(accountId, id, this.context.now());
+  tellTurnedUp(walk: ObservationRow): void {
+    const { database, now } = this.context;
+    for (const hop of this.book.tellTurnedUp(walk.account_id, walk.id, now())) {
+      const action = actionOfHop(database, hop);
+      if (action !== undefined) this.takeOffStopped(action, walk);
+    }
+  }
+
+  /** Whoever stops a listing while nobody knows whether Steam has made it does not want it for sale. */
+  private takeOffStopped(action: ActionRow, walk: ObservationRow): void {
+    const { database, now } = this.context;
+    const hop = action.step_id === null ? undefined : this.steps.step(action.step_id);
+    if (hop === undefined || !isTakenBack(database, hop.command_id)) return;
+    const listing = this.listingOf(action);
+    if (!listing?.venue_order_id) return;
+    const isTaken = database.latestAttempt(action.id)?.outcome === 'SUBMITTED';
+    if (isTaken || isListedByHand(database, action, listing)) return;
+    // What is asked for since takes it off by itself.
+    if (isItemAskedForAgain(database, hop)) return;
+    const end = { reason: listingWorkErrors.stopped, observationId: walk.id };
+    this.steps.end(hop, { state: 'STOPPED', ...end }, now());
+    this.takeOff(action.account_id, listing.venue_order_id);
   }
 
   /** Ends a waiting request whose listing has come and gone. */
