@@ -4,7 +4,9 @@ import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
+import { isHopUnsent } from '#engine/db/work/unsent.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
+import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { errorText } from '#shared/errors.ts';
 import { maskSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -141,7 +143,10 @@ async function send(
       break;
     }
     try {
-      const record = (answer: MutationAnswer) => change.record(answer, action);
+      const record = (answer: MutationAnswer) => {
+        change.record(answer, action);
+        giveUpIfCorrected(context, hop.id);
+      };
       await runMutation(context, action, () => change.send(credentialRef), { validate, record });
       return 'sent';
     } catch (error) {
@@ -212,16 +217,33 @@ export function followAnswer(
 }
 
 /**
- * Gives up what its trader has corrected. CSFloat may put off only later what is out now, so that is given
- * up once it was answered: it would go out again.
+ * Gives up what its trader has corrected. CSFloat may put off only later what is out now, so that is noted
+ * on its hop: it would go out again.
  */
-export function giveUpCorrected(
-  { locks, writes }: CsfloatContext,
-  accountId: string,
-  giveUpUnsent: () => void,
-): void {
-  giveUpUnsent();
-  void locks.run(accountId, () => writes.write(giveUpUnsent));
+export function giveUpCorrected(context: CsfloatContext, hops: readonly StepRow[]): void {
+  const { database, steps, now } = context;
+  database.transaction(() => {
+    for (const { id } of hops) {
+      const hop = steps.step(id);
+      // The end of an earlier hop may have ended this one.
+      if (hop === undefined || isFinalStep(hop)) continue;
+      const terms: Admitted = { ...termsOf<Admitted>(context, hop), isCorrected: true };
+      steps.update(id, { params_json: JSON.stringify(terms) }, now());
+      giveUpIfCorrected(context, id);
+    }
+  });
+}
+
+function giveUpIfCorrected(context: CsfloatContext, hopId: string): void {
+  const { database, steps, now } = context;
+  const hop = steps.step(hopId);
+  if (hop === undefined || !isHopUnsent(database, hop)) return;
+  if (!termsOf<Admitted>(context, hop).isCorrected) return;
+  const action = actionOf(context, hop);
+  if (action?.state === 'READY') {
+    database.setActionState(action.id, 'FAILED', now(), 'superseded');
+  }
+  steps.end(hop, { state: 'FAILED', reason: SUPERSEDED_REASON }, now());
 }
 
 /** The account's hops of these kinds that were sent and wait for a read, each with its action. */
@@ -252,7 +274,7 @@ export function settleChange(
   });
 }
 
-const notAppliedError = 'complete-observation-proved-not-applied';
+export const notAppliedError = 'complete-observation-proved-not-applied';
 
 export function failChange(
   { database, steps, now }: CsfloatContext,

@@ -12,7 +12,6 @@ import { order } from '#engine/db/orders/orders.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
 import type { Authority, StepKind } from '#engine/db/schema/alphabets.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
-import { supersedeUnsent } from '#engine/db/work/enqueue.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { Fields } from '#shared/json.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
@@ -237,11 +236,7 @@ export function giveUpOldTerms(
 ): void {
   const [old] = openChanges(context, accountId, orderId);
   if (old === undefined || hasTerms(buyOrderTermsOf(context, old), wanted ?? nothing)) return;
-  giveUpCorrected(context, accountId, () => {
-    const isOpen = openChanges(context, accountId, orderId).some(({ id }) => id === old.id);
-    if (!isOpen) return;
-    supersedeUnsent(context.database, accountId, `csfloat-buy-order:${orderId}`, context.now());
-  });
+  giveUpCorrected(context, [old]);
 }
 
 const about = (order: CsfloatBuyOrderRow) => ({

@@ -13,7 +13,12 @@ import { connectedNow } from '../connection.ts';
 import { admittedNow, type CsfloatContext, differentTermsText, giveAction } from '../context.ts';
 import { evidenceMaxAgeMs, isCurrent, listingRef } from '../evidence.ts';
 import { CsfloatListingPolicy, type ListingUnit, requireListingPrice } from './policy.ts';
-import { giveListingAction, type ListingTerms, listingTermsOf } from './terms.ts';
+import {
+  giveListingAction,
+  type ListingTerms,
+  listingTermsOf,
+  WAITS_FOR_EARLIER,
+} from './terms.ts';
 
 const csfloatListLimit = 100;
 
@@ -62,10 +67,10 @@ function refusalOfAll(units: readonly (CheckedUnit | RefusedUnit)[]): string {
 }
 
 function listingHopsOf(context: CsfloatContext, { commandId, members }: ListCommand): StepRow[] {
-  const hops = context.steps.steps(commandId).filter(({ kind }) => kind === 'CSFLOAT_CREATE');
-  if (hops.length !== members.length) throw new Error(differentTermsText);
+  const hopAt = (index: number) => context.steps.step(`${commandId}:${index}`);
+  if (hopAt(members.length) !== undefined) throw new Error(differentTermsText);
   return members.map(({ accountId, localId, priceCents }, index) => {
-    const hop = hops.find(({ id }) => id === `${commandId}:${index}`);
+    const hop = hopAt(index);
     const isOfItem = hop?.account_id === accountId && hop.local_id === localId;
     if (isOfItem && listingTermsOf(context, hop).priceCents === priceCents) return hop;
     throw new Error(differentTermsText);
@@ -99,7 +104,13 @@ function checked(
   admitted: readonly CheckedUnit[],
 ): CheckedUnit {
   const { accountId, localId } = member;
-  if (database.itemByLocalId(accountId, localId)?.location !== 'CASKET') {
+  const item = database.itemByLocalId(accountId, localId);
+  if (member.corrects !== undefined) {
+    // The item passed when the first price went out, and is looked into again before this one does.
+    requireListingPrice(member.priceCents);
+    return { ...member, assetId: item?.asset_id ?? '' };
+  }
+  if (item?.location !== 'CASKET') {
     return { ...member, assetId: policy.validate(member) };
   }
   const found = policy.validateForRetrieve(member);
@@ -139,15 +150,20 @@ function insert(
   unit: CheckedUnit,
 ): void {
   const { database, steps, now } = context;
-  const { accountId, localId, assetId, casketId, priceCents } = unit;
+  const { accountId, localId, assetId, casketId, priceCents, corrects } = unit;
   const id = `${commandId}:${index}`;
   const params: ListingTerms = {
     ...admittedNow(context, accountId, id),
     assetId,
     listingId: null,
     priceCents,
+    ...(corrects !== undefined && { corrects }),
   };
   const hop = { commandId, accountId, localId, params, now: now() };
+  if (corrects !== undefined) {
+    steps.insert({ ...hop, id, ordinal: 0, kind: 'CSFLOAT_CREATE', reason: WAITS_FOR_EARLIER });
+    return;
+  }
   if (casketId === undefined) {
     giveListingAction(context, steps.insert({ ...hop, id, ordinal: 0, kind: 'CSFLOAT_CREATE' }));
     return;
@@ -176,6 +192,8 @@ export interface Edit {
   /** Null cancels the listing. */
   priceCents: number | null;
   force: boolean;
+  /** The hop of an earlier price that CSFloat may have taken, and that this one corrects. */
+  corrects?: string;
 }
 
 export function queueEdit(
@@ -185,21 +203,25 @@ export function queueEdit(
   authority: Authority,
 ): StepRow {
   const { database, ledger, steps, now } = context;
-  const { accountId, listingId, priceCents, force } = edit;
+  const { accountId, listingId, priceCents, force, corrects } = edit;
   const kind = priceCents === null ? 'CSFLOAT_CANCEL' : 'CSFLOAT_REPRICE';
   return database.transaction(() => {
-    if (database.command(commandId) !== undefined) {
+    const known = database.command(commandId);
+    if (known !== undefined) {
       const hop = steps.step(commandId);
-      const isOfListing =
-        hop?.account_id === accountId && hop.target_id === listingId && hop.kind === kind;
-      if (isOfListing && listingTermsOf(context, hop).priceCents === priceCents) return hop;
+      if (hop?.account_id === accountId && known.kind === kind) {
+        const terms = listingTermsOf(context, hop);
+        if (terms.listingId === listingId && terms.priceCents === priceCents) return hop;
+      }
       throw new Error(differentTermsText);
     }
-    const localId = ledger.contract(accountId, listingId)?.local_id ?? null;
+    const stated = ledger.contract(accountId, listingId);
+    const localId = stated?.local_id ?? null;
     const members = [{ accountId, localId }];
     const problem = strategyAuthorityProblem(database, { authority, force, members });
     if (problem !== null) throw new Error(problem);
-    const listing = validateEdit(context, edit);
+    if (corrects !== undefined && priceCents !== null) requireListingPrice(priceCents);
+    const listing = corrects !== undefined && stated ? stated : validateEdit(context, edit);
     const params: ListingTerms = {
       ...admittedNow(context, accountId, commandId),
       assetId: listing.asset_id ?? '',
@@ -207,11 +229,13 @@ export function queueEdit(
       priceCents,
       ...(priceCents !== null && { priceCentsBefore: listing.price_cents }),
       ...(force && priceCents !== null && { force }),
+      ...(corrects !== undefined && { corrects }),
     };
     steps.adoptCommand(commandId, kind, now(), authority);
     const about = { accountId, localId, targetId: listingId, params, now: now() };
-    const hop = steps.insert({ id: commandId, commandId, ordinal: 0, kind, ...about });
-    giveListingAction(context, hop);
+    const reason = corrects === undefined ? null : WAITS_FOR_EARLIER;
+    const hop = steps.insert({ id: commandId, commandId, ordinal: 0, kind, reason, ...about });
+    if (corrects === undefined) giveListingAction(context, hop);
     takeBackForPerson(database, authority, commandId, members, now());
     return hop;
   });

@@ -16,6 +16,8 @@ export interface ListingUnit {
   accountId: string;
   localId: string;
   priceCents: number;
+  /** The hop of an earlier price that CSFloat may have taken, and that this one corrects. */
+  corrects?: string;
 }
 
 export function requireListingPrice(priceCents: number): void {

@@ -6,7 +6,7 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
-import { failChange, settleChange } from '../changes.ts';
+import { failChange, notAppliedError, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import {
   absenceProof,
@@ -15,6 +15,7 @@ import {
   listingRef,
   provesAbsence,
 } from '../evidence.ts';
+import { takeBackUnwanted } from './corrections.ts';
 import { listingTermsOf } from './terms.ts';
 
 const ENDED_WORDS = ['sold', 'refunded', 'delisted', 'cancelled'];
@@ -70,7 +71,11 @@ function candidatesOf(
     createdAfter: isClockRight ? earliestEffectOf(attempt.started_at) : '',
     knownBefore: observationWatermark(attempt),
   };
-  const ofOtherHops = steps.stepsFor(accountId, localId).map(({ target_id }) => target_id);
+  // What is to change this very listing may wait already for what becomes of its request.
+  const ofOtherHops = steps
+    .stepsFor(accountId, localId)
+    .filter(({ kind }) => kind === 'CSFLOAT_CREATE')
+    .map(({ target_id }) => target_id);
   return ledger
     .contractsFor(accountId, localId, listingTermsOf(context, hop).assetId, window)
     .filter(
@@ -95,14 +100,32 @@ function judgeBy(
   if (isApplied(hop, state, price_cents === terms.priceCents)) {
     steps.update(hop.id, { target_id: listing.listing_id }, now());
     settleChange(context, hop, action, observationId);
+    if (state === 'listed') takeBackUnwanted(context, hop, listing.listing_id);
   } else if (ENDED_WORDS.includes(state)) {
     const error = `Observed ${state}; requested operation did not complete`;
     const reason = `CSFloat listing is ${state}; check sales before using the item`;
     failChange(context, hop, action, { error, reason, observationId });
   } else if (state === 'listed' && provesAbsence(context, action, read)) {
-    const reason = otherwiseListedText(hop.kind, price_cents);
-    failChange(context, hop, action, { reason, observationId });
+    const isOfCorrection = hop.kind === 'CSFLOAT_CANCEL' && terms.corrects !== undefined;
+    if (isOfCorrection) askAgain(context, hop, action, observationId);
+    else {
+      const reason = otherwiseListedText(hop.kind, price_cents);
+      failChange(context, hop, action, { reason, observationId });
+    }
   }
+}
+
+/** What is for sale at a wrong price is not left so because CSFloat did not hear the first request. */
+function askAgain(
+  { database, steps, now }: CsfloatContext,
+  hop: StepRow,
+  action: ActionRow,
+  observationId: number,
+): void {
+  database.transaction(() => {
+    database.failActionOnObservation(action.id, observationId, notAppliedError, now());
+    steps.update(hop.id, { state: 'QUEUED', action_id: null }, now());
+  });
 }
 
 function otherwiseListedText(kind: StepKind, cents: number): string {

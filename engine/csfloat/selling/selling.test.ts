@@ -410,18 +410,23 @@ test.each(['listing', 'reprice'])(
   },
 );
 
-test.each(['listing', 'reprice'])(
-  'a wrong price of a %s that CSFloat puts off only after its correction was refused does not go out',
-  async (what) => {
-    const { rig, web, route, ask, ended, prices, before } = await openPutOff(what);
+test.each([
+  ['listing', 'taken on', [90_000]],
+  ['reprice', 'taken on', [90_000]],
+  ['listing', 'stopped', []],
+  ['reprice', 'stopped', [80_000]],
+] as const)(
+  'a wrong price of a %s that CSFloat puts off only after its correction was %s does not go out',
+  async (what, how, after) => {
+    const { rig, web, route, ask, ended, prices } = await openPutOff(what);
     const heard = web.watch(route);
     const slip = await ask(900);
     await rig.until(() => heard.length === 1);
-    web.latencyMs = 0;
-    await expect(ask(90_000)).rejects.toThrow();
+    const commandId = await ask(90_000);
+    if (how === 'stopped') await rig.ask({ type: 'command.stop', commandId });
     expect((await ended(slip))[0]).toContain('FAILED: Superseded by a later request');
     await rig.clock.forward(30 * MINUTE_MS);
-    expect(prices()).toEqual(before);
+    expect(prices()).toEqual(after);
   },
 );
 

@@ -1,22 +1,22 @@
 import { later } from '#engine/db/instants.ts';
 import { accountRef, latestOfRef, type Surface } from '#engine/db/reads/surfaces.ts';
-import { type Authority, isFinalStep } from '#engine/db/schema/alphabets.ts';
+import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { csfloatListingLooks } from '#engine/db/work/awaited-looks.ts';
-import { giveUpUnsent } from '#engine/db/work/enqueue.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
 import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
-import { awaitingProof, endUnsendable, giveUpCorrected, sendQueued } from '../changes.ts';
+import { awaitingProof, endUnsendable, sendQueued } from '../changes.ts';
 import { type CsfloatContext, nowMsOf } from '../context.ts';
 import { listingRef, readAll, readStale } from '../evidence.ts';
 import { askAboutOwnHold } from '../own-hold.ts';
 import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
-import { type ListCommand, queue, queueEdit, staleOfEdit } from './admission.ts';
+import { type Edit, type ListCommand, queue, queueEdit, staleOfEdit } from './admission.ts';
+import { correctOldPrice, takeUpCorrections, waitingCorrections } from './corrections.ts';
 import { FromStorage, type StorageMoves } from './from-storage.ts';
 import { judge, proofOf } from './proof.ts';
 import { listingChangeOf } from './sending.ts';
-import { csfloatListingKinds, listingTermsOf } from './terms.ts';
+import { csfloatListingKinds } from './terms.ts';
 import { VenueWaits } from './visibility.ts';
 
 const STALL_SURFACES: Surface[] = ['csfloat-account-status', 'csfloat-stall', 'csfloat-trades'];
@@ -27,8 +27,6 @@ const ELIGIBILITY_SURFACES: Surface[] = [
   'steam-trade-offers',
   'csfloat-inventory',
 ];
-
-const PRICE_COMMANDS = ['CSFLOAT_CREATE', 'CSFLOAT_REPRICE'];
 
 const ASKS_AGAIN_AFTER_MS = 20 * 60_000;
 /** A stall may be hidden for weeks, and nothing become of its listings. */
@@ -59,8 +57,14 @@ export class CsfloatSellingService implements ProofOwner {
     const { context } = this;
     const accountIds = new Set(command.members.map(({ accountId }) => accountId));
     const priority = command.authority === 'STRATEGY' ? 'work' : 'person';
+    let { members } = command;
     if (context.database.command(command.commandId) === undefined) {
-      if (priority === 'person') this.giveUpOldPrices(command.members);
+      if (priority === 'person') {
+        members = members.map((member) => {
+          const corrected = correctOldPrice(context, member);
+          return corrected ? { ...member, corrects: corrected.id } : member;
+        });
+      }
       const read = async (accountId: string) => {
         if (priority === 'person') {
           await context.reads.ensureFresh(accountId, ['csfloat-inventory'], priority);
@@ -68,9 +72,11 @@ export class CsfloatSellingService implements ProofOwner {
         }
         await readStale(context, accountId, csfloatListingLooks, priority);
       };
-      await Promise.all([...accountIds].map(read));
+      // A correction is kept at once: nothing is sent of it before the item was looked into.
+      const others = members.filter(({ corrects }) => corrects === undefined);
+      await Promise.all([...new Set(others.map(({ accountId }) => accountId))].map(read));
     }
-    const hops = queue(context, command);
+    const hops = queue(context, { ...command, members });
     for (const accountId of accountIds) this.schedule(accountId);
     return hops;
   }
@@ -85,11 +91,13 @@ export class CsfloatSellingService implements ProofOwner {
     authority: Authority,
   ): Promise<StepRow> {
     const { context } = this;
-    const edit = { accountId, listingId, priceCents: priceCents ?? null, force };
-    if (context.database.command(commandId) === undefined) {
-      const localId = context.ledger.contract(accountId, listingId)?.local_id;
-      if (localId && authority === 'HUMAN')
-        this.giveUpOldPrices([{ accountId, localId, priceCents }]);
+    const edit: Edit = { accountId, listingId, priceCents: priceCents ?? null, force };
+    const listing = context.ledger.contract(accountId, listingId);
+    const isNew = context.database.command(commandId) === undefined;
+    if (isNew && listing && authority === 'HUMAN') {
+      edit.corrects = correctOldPrice(context, { ...edit, localId: listing.local_id })?.id;
+    }
+    if (isNew && edit.corrects === undefined) {
       await readStale(context, accountId, ['csfloat-account-status'], 'person');
       await readAll(context, accountId, staleOfEdit(context, edit), 'person');
       // The stall may have told nothing of this listing.
@@ -98,29 +106,6 @@ export class CsfloatSellingService implements ProofOwner {
     const hop = queueEdit(context, commandId, edit, authority);
     this.schedule(accountId);
     return hop;
-  }
-
-  /**
-   * Whoever asks for another price no longer wants the old one, which must not go out while the new one is
-   * looked into, nor once it was refused. The same price asked for again keeps its place.
-   */
-  private giveUpOldPrices(
-    members: readonly { accountId: string; localId: string; priceCents?: number }[],
-  ): void {
-    const { context } = this;
-    for (const member of members) {
-      const old = context.steps
-        .stepsFor(member.accountId, member.localId)
-        .filter((hop) => !isFinalStep(hop) && PRICE_COMMANDS.includes(hop.kind));
-      const isAskedAgain = old.some(
-        (hop) => listingTermsOf(context, hop).priceCents === member.priceCents,
-      );
-      if (old.length === 0 || isAskedAgain) continue;
-      const commandIds = old.map((hop) => hop.command_id);
-      giveUpCorrected(context, member.accountId, () =>
-        giveUpUnsent(context.database, commandIds, member, context.now()),
-      );
-    }
   }
 
   /** Reads the stall and what became of each listing that left it; for `eligibility`, what may be listed. */
@@ -195,6 +180,7 @@ export class CsfloatSellingService implements ProofOwner {
     for (const { hop, action } of awaitingProof(this.context, accountId, csfloatListingKinds)) {
       judge(this.context, hop, action);
     }
+    if (waitingCorrections(this.context, accountId).length > 0) this.schedule(accountId);
   }
 
   schedule(accountId: string): void {
@@ -213,6 +199,7 @@ export class CsfloatSellingService implements ProofOwner {
     const retrievalsAtMs = await fromStorage.advanceRetrievals(accountId);
     const arrivalsAtMs = await fromStorage.awaitVisibility(accountId);
     if (passes.stopped) return NEVER;
+    takeUpCorrections(context, accountId);
     waits.resumeVenueWaits(accountId);
     const queueAtMs = await sendQueued(context, passes, accountId, csfloatListingKinds, changeOf);
     if (passes.stopped) return NEVER;

@@ -9,6 +9,8 @@ export const csfloatListingKinds: readonly StepKind[] = [
   'CSFLOAT_CANCEL',
 ];
 
+export const WAITS_FOR_EARLIER = 'Waiting for CSFloat to show what became of the earlier price';
+
 export interface ListingTerms extends Admitted {
   assetId: string;
   /** Null for a listing that is yet to be made. */
@@ -17,6 +19,8 @@ export interface ListingTerms extends Admitted {
   priceCents: number | null;
   /** Of a reprice: what the buyer paid when it was asked for. */
   priceCentsBefore?: number;
+  /** The hop of an earlier price, or of its delisting, whose end this one waits for. */
+  corrects?: string;
   /** A person changes the price sooner than its pacing allows. */
   force?: true;
   /** Only on the hop that takes the item out of this storage unit. */

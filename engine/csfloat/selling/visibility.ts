@@ -13,7 +13,7 @@ import { actionOf, type CsfloatContext, nowMsOf, retryAtMsOf } from '../context.
 import { readNow } from '../evidence.ts';
 import { NEVER, type WakeAtMs } from '../passes.ts';
 import { csfloatShows } from './policy.ts';
-import { giveListingAction, listingTermsOf } from './terms.ts';
+import { csfloatListingKinds, giveListingAction, listingTermsOf } from './terms.ts';
 
 // CSFloat lists only what it sees in the Steam inventory, and sees it some minutes after Steam does.
 
@@ -164,7 +164,7 @@ export class VenueWaits {
   private waiting(accountId: string) {
     const { context } = this;
     return context.steps
-      .openOf(accountId, ['CSFLOAT_CREATE'], ['CSFLOAT_CREATE'])
+      .openOf(accountId, csfloatListingKinds, ['CSFLOAT_CREATE'])
       .flatMap((hop) => {
         const action = actionOf(context, hop);
         if (hop.state !== 'RETRYING' || action?.state !== 'FAILED') return [];

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import { openAnnasDesk } from '#sandbox/csfloat/testing.ts';
+
+const MINUTE_MS = 60_000;
+
+/** A desk of which every change on CSFloat is written down, and a way to give the rifle 101 a price there. */
+async function openPricedDesk(what: 'listing' | 'reprice', itemListed = {}) {
+  const desk = await openAnnasDesk();
+  const { csfloat, web, look, list, submit } = desk;
+  const listed = what === 'reprice' ? csfloat.list('anna', '101', 80_000) : undefined;
+  Object.assign(listed?.item ?? {}, itemListed);
+  await look();
+  const sent: string[] = [];
+  web.listeners.add(({ route, body }) => {
+    if (route === 'csfloat-delist') sent.push('taken off');
+    if (route === 'csfloat-list' || route === 'csfloat-reprice') sent.push(JSON.parse(body).price);
+  });
+  return {
+    ...desk,
+    sent,
+    route: listed ? 'csfloat-reprice' : 'csfloat-list',
+    prices: () => csfloat.stall('anna').map(({ price }) => price),
+    ask: (priceCents: number) =>
+      listed
+        ? submit({ type: 'csfloat.reprice', listingId: listed.id, priceCents })
+        : list(['101'], priceCents),
+  };
+}
+
+test.each([
+  ['listing', 'silent', 'stays', [900, 'taken off', 90_000]],
+  ['listing', 'slow', 'is killed', [900, 'taken off', 90_000]],
+  ['listing', 'lost', 'is killed', [900, 90_000]],
+  ['reprice', 'silent', 'is killed', [900, 'taken off', 90_000]],
+  ['reprice', 'lost', 'stays', [900, 90_000]],
+] as const)(
+  'a %s is corrected before CSFloat has answered (%s), while the desk %s',
+  async (what, fault, desk, requests) => {
+    const { rig, web, route, ask, ended, restart, prices, sent } = await openPricedDesk(what);
+    web.arrange(route, fault);
+    await ask(900);
+    await rig.clock.forward(3000);
+    const correction = await ask(90_000);
+    const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+    expect(rows.map(({ reason }) => reason)).toContain(
+      'Waiting for CSFloat to show what became of the earlier price',
+    );
+    if (desk === 'is killed') await restart();
+    expect((await ended(correction, 20 * MINUTE_MS)).at(-1)).toMatch(/ DONE$/);
+    expect(prices()).toEqual([90_000]);
+    expect(sent).toEqual(requests);
+  },
+);
+
+test('of several corrections the last one counts, also while the wrong listing is being taken off', async () => {
+  const { rig, web, ask, ended, hops, prices, sent } = await openPricedDesk('listing');
+  web.arrange('csfloat-list', 'silent');
+  web.arrange('csfloat-delist', 'lost');
+  await ask(900);
+  await rig.clock.forward(1000);
+  const replaced = [await ask(80_000), await ask(85_000)];
+  await rig.until(() => sent.includes('taken off'));
+  const last = await ask(90_000);
+  expect(await ended(last, 20 * MINUTE_MS)).toEqual(['CREATE DONE']);
+  for (const id of replaced) expect(hops(id).at(-1)).toContain('Superseded by a later request');
+  expect(prices()).toEqual([90_000]);
+  expect(sent).toEqual([900, 'taken off', 'taken off', 90_000]);
+});
+
+test.each([
+  ['listing', 'it', []],
+  ['reprice', 'it', [80_000]],
+  ['listing', 'its correction', []],
+  ['reprice', 'its correction', [80_000]],
+] as const)(
+  'a %s is put back to what it was where %s was stopped while the request was out',
+  async (what, stopped, before) => {
+    const { rig, web, route, ask, restart, prices } = await openPricedDesk(what);
+    web.arrange(route, 'slow');
+    const slip = await ask(900);
+    await rig.clock.forward(3000);
+    const commandId = stopped === 'it' ? slip : await ask(90_000);
+    await rig.ask({ type: 'command.stop', commandId });
+    await restart();
+    await rig.until(() => prices().includes(900));
+    await rig.clock.forward(10 * MINUTE_MS);
+    expect(prices()).toEqual(before);
+    const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+    expect(rows[0]).toMatchObject({ memberState: 'COMPLETE' });
+  },
+);
+
+test('a wrong price of an item that could not be told is taken off, as it can not be listed anew', async () => {
+  const unknown = { asset_id: '777', float_value: 0.5, paint_seed: 3 };
+  const { web, ask, ended, prices } = await openPricedDesk('reprice', unknown);
+  web.arrange('csfloat-reprice', 'silent');
+  await ask(900);
+  expect(await ended(await ask(90_000))).toEqual(['CANCEL DONE']);
+  expect(prices()).toEqual([]);
+});

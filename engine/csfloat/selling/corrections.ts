@@ -1,0 +1,173 @@
+import { randomUUID } from 'node:crypto';
+import { keyedConnection } from '#engine/db/csfloat/connections.ts';
+import type { ContractRow } from '#engine/db/csfloat/listings.ts';
+import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import { isTakenBack } from '#engine/db/work/commands.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import { isHopUnsent } from '#engine/db/work/unsent.ts';
+import { errorText, isUnwritable } from '#shared/errors.ts';
+import { giveUpCorrected, outdatedWishOf } from '../changes.ts';
+import type { CsfloatContext } from '../context.ts';
+import { queueEdit } from './admission.ts';
+import {
+  csfloatListingKinds,
+  giveListingAction,
+  type ListingTerms,
+  listingTermsOf,
+} from './terms.ts';
+
+// A price may be corrected before CSFloat has answered the first one. The new one is kept, and goes out
+// once it is known what became of the other.
+
+const PRICE_COMMANDS = ['CSFLOAT_CREATE', 'CSFLOAT_REPRICE'];
+
+/** What a person wants for an item now. */
+export interface PriceWish {
+  accountId: string;
+  /** Null for the item of a listing that could not be told. */
+  localId: string | null;
+  /** Of an edit. */
+  listingId?: string;
+  /** Null to have the listing taken off. */
+  priceCents: number | null;
+}
+
+/**
+ * Whoever asks for another price no longer wants the old one, which must not go out while the new one is
+ * looked into, nor once it was refused. The same price asked for again keeps its place. Answers the hop
+ * whose end the new price has to wait for.
+ */
+export function correctOldPrice(context: CsfloatContext, wish: PriceWish): StepRow | undefined {
+  const { database } = context;
+  const open = openPrices(context, wish);
+  const prices = open.filter(({ kind }) => kind !== 'CSFLOAT_CANCEL');
+  const latest = prices.find(({ kind }) => PRICE_COMMANDS.includes(kind));
+  const isAskedAgain =
+    latest !== undefined &&
+    listingTermsOf(context, latest).priceCents === wish.priceCents &&
+    !isUnwanted(context, latest);
+  if (isAskedAgain) return undefined;
+  const isAwaited = ({ kind }: StepRow) =>
+    wish.listingId === undefined
+      ? kind === 'CSFLOAT_CREATE' || kind === 'CSFLOAT_CANCEL'
+      : PRICE_COMMANDS.includes(kind);
+  const awaited = open.find(
+    (hop) => isAwaited(hop) && (hop.kind === 'CSFLOAT_CANCEL' || !isHopUnsent(database, hop)),
+  );
+  giveUpCorrected(context, prices);
+  return awaited;
+}
+
+/** The hops that are still to price the item or the listing, the latest first. */
+function openPrices(
+  { database, steps }: CsfloatContext,
+  { accountId, localId, listingId = '' }: PriceWish,
+): StepRow[] {
+  const hops =
+    localId === null
+      ? steps.openForTarget(accountId, 'CSFLOAT_REPRICE', listingId)
+      : steps.stepsFor(accountId, localId);
+  return hops.filter(
+    (hop) =>
+      !isFinalStep(hop) && PRICE_COMMANDS.includes(database.command(hop.command_id)?.kind ?? ''),
+  );
+}
+
+/** The corrections that wait until it is known what became of the price before. */
+export function waitingCorrections(context: CsfloatContext, accountId: string): StepRow[] {
+  return context.steps
+    .openOf(accountId, csfloatListingKinds, csfloatListingKinds)
+    .filter((hop) => hop.action_id === null && listingTermsOf(context, hop).corrects !== undefined);
+}
+
+/** Its trader has stopped it, or asked for another price, while the request was out already. */
+const isUnwanted = (context: CsfloatContext, hop: StepRow): boolean =>
+  isTakenBack(context.database, hop.command_id) ||
+  listingTermsOf(context, hop).isCorrected === true;
+
+/**
+ * Puts a listing back to what it was, where CSFloat made or repriced it although nobody wanted that any
+ * more, and no other price waits to take its place.
+ */
+export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, listingId: string): void {
+  const { id, account_id: accountId } = hop;
+  const isConnected = keyedConnection(context.database, accountId) !== undefined;
+  if (!isConnected || !isUnwanted(context, hop)) return;
+  const isReplaced = waitingCorrections(context, accountId).some(
+    (correction) => listingTermsOf(context, correction).corrects === id,
+  );
+  if (isReplaced) return;
+  const { priceCentsBefore = null } = listingTermsOf(context, hop);
+  const edit = { accountId, listingId, priceCents: priceCentsBefore, force: false, corrects: id };
+  queueEdit(context, randomUUID(), edit, 'HUMAN');
+}
+
+/** Takes up each correction that has nothing left to wait for. */
+export function takeUpCorrections(context: CsfloatContext, accountId: string): void {
+  const { database, steps, now } = context;
+  for (const hop of waitingCorrections(context, accountId)) {
+    const corrected = steps.step(listingTermsOf(context, hop).corrects ?? '');
+    if (corrected !== undefined && !isFinalStep(corrected)) continue;
+    try {
+      const outdated = outdatedWishOf(context, hop);
+      if (outdated !== null) throw new Error(outdated);
+      database.transaction(() => takeUp(context, hop, corrected));
+    } catch (error) {
+      if (isUnwritable(error)) throw error;
+      steps.end(hop, { state: 'FAILED', reason: errorText(error) }, now());
+    }
+  }
+}
+
+function takeUp(context: CsfloatContext, hop: StepRow, corrected: StepRow | undefined): void {
+  const { steps, now } = context;
+  const { priceCents } = listingTermsOf(context, hop);
+  const listing = hop.kind === 'CSFLOAT_CANCEL' ? undefined : standingListing(context, hop);
+  const before = corrected && listingTermsOf(context, corrected);
+  const wrongCents = before?.priceCents ?? before?.priceCentsBefore;
+  steps.update(hop.id, { reason: null }, now());
+  if (listing !== undefined && listing.price_cents === priceCents) {
+    steps.update(hop.id, { target_id: listing.listing_id }, now());
+    steps.end(hop, { state: 'DONE', observationId: listing.observation_id }, now());
+  } else if (listing !== undefined && listing.price_cents === wrongCents) {
+    if (hop.local_id !== null) takeOffFirst(context, hop, listing);
+    else takeOff(context, hop, listing);
+  } else {
+    giveListingAction(context, hop);
+  }
+}
+
+function standingListing(context: CsfloatContext, hop: StepRow): ContractRow | undefined {
+  const { account_id: accountId, local_id: localId, target_id: listingId } = hop;
+  if (localId === null) return context.ledger.contract(accountId, listingId ?? '');
+  const { assetId } = listingTermsOf(context, hop);
+  return context.ledger
+    .unsettledContracts(accountId, localId, assetId, false)
+    .find(({ state }) => state === 'listed');
+}
+
+/** An item that could not be told can't be listed anew. */
+function takeOff(context: CsfloatContext, hop: StepRow, listing: ContractRow): void {
+  const terms = { ...listingTermsOf(context, hop), priceCentsBefore: listing.price_cents };
+  const off = { kind: 'CSFLOAT_CANCEL', params_json: JSON.stringify(terms) } as const;
+  context.steps.update(hop.id, off, context.now());
+  giveListingAction(context, { ...hop, ...off });
+}
+
+/**
+ * A listing keeps its price for an hour, and CSFloat may refuse the new one. So the one at the wrong price
+ * is taken off, and the item listed anew.
+ */
+function takeOffFirst(context: CsfloatContext, hop: StepRow, listing: ContractRow): void {
+  const { steps, now } = context;
+  const { command_id: commandId, account_id: accountId, local_id: localId, ordinal } = hop;
+  const { listing_id: listingId, price_cents: priceCentsBefore } = listing;
+  const terms = listingTermsOf(context, hop);
+  const params: ListingTerms = { ...terms, listingId, priceCents: null, priceCentsBefore };
+  const about = { commandId, accountId, localId, targetId: listingId, params, now: now() };
+  const off = steps.insert({ ...about, ordinal, kind: 'CSFLOAT_CANCEL' });
+  giveListingAction(context, off);
+  const anew: ListingTerms = { ...terms, corrects: off.id, priceCentsBefore: undefined };
+  const later = { kind: 'CSFLOAT_CREATE', target_id: null, ordinal: ordinal + 1 } as const;
+  steps.update(hop.id, { ...later, params_json: JSON.stringify(anew) }, now());
+}
