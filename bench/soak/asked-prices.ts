@@ -11,6 +11,11 @@ export class AskedPrices {
     return cents;
   }
 
+  /** The same price may go out for another thing: a listing's, where its item is listed anew. */
+  alsoFor(wish: string, cents: number): void {
+    this.asked.add(`${wish} at ${cents}`);
+  }
+
   wasAsked(wish: string, cents: number): boolean {
     return this.asked.has(`${wish} at ${cents}`);
   }

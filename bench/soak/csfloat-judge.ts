@@ -8,6 +8,7 @@ import { isLive, OFFER } from '#sandbox/steam/trades/state.ts';
 import type { HeardRequest } from '#sandbox/web/simulated-web.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
 import type { AskedPrices } from './asked-prices.ts';
+import { stoppedUnseen } from './unanswered.ts';
 
 /** Why a sale may stay undelivered: its attempts are spent, or people have done otherwise. */
 const EXCUSES =
@@ -39,13 +40,14 @@ const LISTED = `
 
 /** The price that was last taken on for an item. What was refused at once never was. */
 const LAST_PRICE = `
-  SELECT kind || ' ' || id AS name, state, params_json ->> '$.priceCents' AS priceCents
+  SELECT id, kind || ' ' || id AS name, state, params_json ->> '$.priceCents' AS priceCents
   FROM work_step
   WHERE account_id = ? AND local_id = ? AND kind IN ('CSFLOAT_CREATE', 'CSFLOAT_REPRICE')
     AND NOT (state = 'FAILED' AND action_id IS NULL AND updated_at = created_at)
   ORDER BY rowid DESC LIMIT 1`;
 
 interface LastPrice {
+  id: string;
   name: string;
   state: string;
   priceCents: number;
@@ -60,6 +62,8 @@ export class CsfloatJudge {
   readonly unpaid = new Set<string>();
   readonly filled = new Set<string>();
 
+  private readonly stopped: ReadonlySet<string>;
+
   /** When the buyer of a sale asked to cancel it. */
   readonly leftAtMs = new Map<string, number>();
 
@@ -68,6 +72,7 @@ export class CsfloatJudge {
     private readonly prices: AskedPrices,
     private readonly fault: (sentence: string) => void,
   ) {
+    this.stopped = stoppedUnseen(rig, 'CSFLOAT_CREATE');
     rig.world.web.listeners.add((request) => {
       this.hearPrice(request);
       for (const accountId of rig.accountIds) this.hear(accountId, request);
@@ -95,7 +100,11 @@ export class CsfloatJudge {
     const given = this.sales(accountId).filter((sale) =>
       world.csfloat.offersOf(accountId, sale).some((one) => one.id === offerId && isLive(one)),
     );
-    return given.some((sale) => !isOpenTrade(sale)) && given.filter(isOpenTrade).some(isFollowed);
+    const open = given.filter(isOpenTrade);
+    // What came home from a sale that failed may have been sold again since.
+    const isPaid = ({ contract }: Trade) =>
+      open.some((sale) => sale.contract.item.asset_id === contract.item.asset_id);
+    return given.some((sale) => !isPaid(sale)) && open.some(isFollowed);
   }
 
   isExcused(accountId: string, sale: Trade, view: CsfloatDeliveryView | null): boolean {
@@ -175,6 +184,8 @@ export class CsfloatJudge {
       // However late an earlier price takes effect, it must not take the place of its correction.
       if (state === 'listed' && last?.state === 'DONE' && last.priceCents !== price)
         yield `listing ${id} costs ${price}, and ${last.name} is done at ${last.priceCents}`;
+      if (state === 'listed' && last && this.stopped.has(last.id))
+        yield `listing ${id} is for sale, though ${last.name} was stopped, and is ${last.state}`;
       // What came and went between two reads has left no trace.
       if (known === undefined && state === 'delisted') continue;
       if (known?.state !== state || known.price_cents !== price) {

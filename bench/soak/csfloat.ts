@@ -69,6 +69,8 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   };
   const reprice = (accountId: string, listingId: string) => {
     const priceCents = prices.ask(listingId);
+    const localId = ledger().contract(accountId, listingId)?.local_id;
+    if (localId) prices.alsoFor(localId, priceCents);
     const commandId = newId();
     ask({ type: 'csfloat.reprice', commandId, accountId, listingId, priceCents, force: true });
   };

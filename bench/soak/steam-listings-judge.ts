@@ -3,6 +3,7 @@ import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
 import { EVENT, type Listing, priceStepsOf } from '#sandbox/steam/market/state.ts';
 import type { AskedPrices } from './asked-prices.ts';
+import { stoppedUnseen } from './unanswered.ts';
 
 /** The states that the record may give a listing that stands so on the market. */
 const ON_RECORD: Record<Listing['state'], RegExp> = {
@@ -83,9 +84,11 @@ const NEWER_PRICES = `
 
 /** The price that was last taken on for each thing that is for sale. */
 const LAST_PRICES = `
-  SELECT listing.venue_order_id AS listingId, command.id AS commandId, command.kind,
-    member.local_id AS localId, member.state, member.price_receive_cents AS priceCents,
-    member.input_json ->> '$.currency' AS currency
+  SELECT listing.venue_order_id AS listingId, command.kind || ' ' || command.id AS name,
+    member.state, member.price_receive_cents AS priceCents,
+    member.input_json ->> '$.currency' AS currency,
+    (SELECT id FROM work_step WHERE command_id = command.id AND kind = 'LIST'
+      AND account_id = member.account_id AND local_id = member.local_id) AS hopId
   FROM venue_order AS listing
   JOIN command_member AS member
     ON member.account_id = listing.account_id AND member.local_id = listing.local_id
@@ -99,19 +102,20 @@ const LAST_PRICES = `
 
 interface LastPrice {
   listingId: string | null;
-  commandId: string;
-  kind: string;
-  localId: string;
+  name: string;
   state: string;
   priceCents: number;
   currency: number | null;
+  hopId: string | null;
 }
 
-/** What a command has asked Steam to list, and nobody knows yet whether Steam has. */
-const UNEXPLAINED = `
-  SELECT hop.local_id FROM work_step AS hop JOIN action ON action.id = hop.action_id
-  WHERE hop.command_id = ? AND hop.kind = 'LIST' AND resolution IS NULL
-    AND (action.state = 'RUNNING' OR action.state = 'AWAITING_OBSERVATION')`;
+/** What Steam had said yes to stays for sale, and so does what it did not take off again. */
+const LEFT_FOR_SALE = `
+  SELECT 1 FROM work_step AS hop JOIN attempt ON attempt.action_id = hop.action_id
+  WHERE hop.id = @hopId AND outcome = 'SUBMITTED'
+  UNION ALL
+  SELECT 1 FROM action WHERE account_id = @accountId AND kind = 'REMOVE_SELL_LISTING'
+    AND state = 'FAILED' AND params_json ->> '$.listingId' = @listingId`;
 
 /** In which currency the price of a sale is meant, and what the desk had last read of the wallet. */
 const MEANT = `
@@ -146,8 +150,7 @@ export class ListingsJudge {
   private readonly prices = new Map<string, number[]>();
   private readonly elsewhere = new Set<string>();
   private readonly pricedElsewhere = new Set<string>();
-  /** By command and item: what was stopped while nobody knew whether Steam had listed it. */
-  private readonly stopped = new Set<string>();
+  private readonly stopped: ReadonlySet<string>;
   /** How often the desk has asked Steam to list an item, by what the record calls it. */
   private readonly requests = new Map<string, number>();
   /** Which action asked for which asset. The world's clock tells when, since the desk's is set at times. */
@@ -170,17 +173,7 @@ export class ListingsJudge {
       this.checkNewest(BEING_SENT, item);
       if (actionId !== undefined) this.checkCurrency(actionId);
     });
-    const send = rig.send.bind(rig);
-    rig.send = (command) => {
-      const stopped = command.type === 'command.stop' ? this.unexplained(command.commandId) : [];
-      const answer = send(command);
-      // One that was refused, or died with the engine, has stopped nothing.
-      const note = () => {
-        for (const item of stopped) this.stopped.add(item);
-      };
-      if (stopped.length > 0) answer.then(note, () => {});
-      return answer;
-    };
+    this.stopped = stoppedUnseen(rig, 'LIST');
     const reprice = market.reprice.bind(market);
     market.reprice = (accountId, listingId, priceCents) => {
       const listing = market.listings(accountId).find(({ id }) => id === listingId);
@@ -188,11 +181,6 @@ export class ListingsJudge {
       reprice(accountId, listingId, priceCents);
       if (listing) this.prices.set(listingId, [...(before ?? []), listing.priceCents]);
     };
-  }
-
-  private unexplained(commandId: string): string[] {
-    const unexplained = this.rig.database.raw.prepare<[string], string>(UNEXPLAINED).pluck();
-    return unexplained.all(commandId).map((localId) => `${commandId} ${localId}`);
   }
 
   /** Whoever has corrected a price no longer wants the old one, whatever became of the new. */
@@ -368,16 +356,18 @@ export class ListingsJudge {
   private *lastPrices(accountId: string): Generator<string> {
     const { database, world } = this.rig;
     const lastPrices = database.raw.prepare<[string], LastPrice>(LAST_PRICES).all(accountId);
-    for (const { id, state, priceCents, currency } of world.market.listings(accountId)) {
-      if (state !== 'active' || this.elsewhere.has(id) || this.pricedElsewhere.has(id)) continue;
-      const last = lastPrices.find(({ listingId }) => listingId === id);
-      if (!last) continue;
-      const name = `${last.kind} ${last.commandId}`;
-      if (this.stopped.has(`${last.commandId} ${last.localId}`))
-        yield `listing ${id} is for sale, though ${name} was stopped, and is ${last.state}`;
+    const leftForSale = database.raw.prepare<[object]>(LEFT_FOR_SALE);
+    for (const { id: listingId, state, priceCents, currency } of world.market.listings(accountId)) {
+      const isByHand = this.elsewhere.has(listingId) || this.pricedElsewhere.has(listingId);
+      const last = lastPrices.find((one) => one.listingId === listingId);
+      if (state !== 'active' || isByHand || !last) continue;
+      const { name, hopId } = last;
+      const isUnwanted = hopId !== null && this.stopped.has(hopId);
+      if (isUnwanted && !leftForSale.get({ hopId, accountId, listingId }))
+        yield `listing ${listingId} is for sale, though ${name} was stopped, and is ${last.state}`;
       const isSameMoney = (last.currency ?? currency) === currency;
       if (last.state === 'DONE' && isSameMoney && last.priceCents !== priceCents)
-        yield `listing ${id} costs ${priceCents}, and ${name} is done at ${last.priceCents}`;
+        yield `listing ${listingId} costs ${priceCents}, and ${name} is done at ${last.priceCents}`;
     }
   }
 

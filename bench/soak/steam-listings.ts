@@ -129,7 +129,7 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
       reprice: move(8, (accountId) => {
         const chosen = some(shown(accountId)).flatMap(({ local_id: localId }) => localId ?? []);
         submitPriced('REPRICE', accountId, chosen);
-        if (chosen.length > 0) thinkAgain(accountId, chosen, 'market-reprice', 0.3);
+        if (chosen.length > 0) thinkAgain(accountId, chosen, 'market-reprice', 0.6);
       }),
       relist: move(2, (accountId) => submitListed('RELIST', accountId, priced(accountId))),
       delistToStore: move(1, (accountId, { items }) => {
