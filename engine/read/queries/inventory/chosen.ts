@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { valuesOf } from '../query.ts';
@@ -33,12 +34,53 @@ export interface Choice {
 }
 
 export function choiceOf(
-  request: Pick<InventoryPageRequest, 'filter' | 'cursor'>,
+  record: RecordConnection,
+  {
+    accountIds,
+    filter = {},
+    cursor,
+  }: Pick<InventoryPageRequest, 'accountIds' | 'filter' | 'cursor'>,
   now: string,
 ): Choice {
-  const { filter = {}, cursor } = request;
   const asOf = hasTimeFilter(filter) && !cursor ? now : undefined;
-  return { filter, name: sha256Json(filter), now, asOf };
+  const chosen = ofHeldKinds(record, accountIds, filter);
+  return { filter: chosen, name: sha256Json(filter), now, asOf };
+}
+
+/**
+ * The same filter without the kinds that nobody holds. It may name most kinds of the game, and each
+ * query would take them all in anew.
+ */
+function ofHeldKinds(
+  record: RecordConnection,
+  accountIds: readonly string[],
+  filter: InventoryFilter,
+): InventoryFilter {
+  const { matchKeys, wearBands } = filter;
+  if (matchKeys === undefined && wearBands === undefined) return filter;
+  const held = new Set(accountIds.flatMap((account) => heldKinds(record, account)));
+  const amongHeld = (keys: readonly string[]) => keys.filter((key) => held.has(key));
+  return {
+    ...filter,
+    ...(matchKeys && { matchKeys: amongHeld(matchKeys) }),
+    ...(wearBands && {
+      wearBands: wearBands.flatMap((band) => {
+        const keys = amongHeld(band.matchKeys);
+        return keys.length > 0 ? [{ ...band, matchKeys: keys }] : [];
+      }),
+    }),
+  };
+}
+
+// SQLite skips from one kind to the next, so this reads few of the units.
+const HELD_KINDS = sql`
+  SELECT DISTINCT ${itemIdentitySql} FROM item INDEXED BY item_identity_match
+  WHERE account_id = ? AND location <> 'MISSING'
+`;
+
+function heldKinds(record: RecordConnection, accountId: string): string[] {
+  const find = () => record.statement<[string], string>(HELD_KINDS).pluck().all(accountId);
+  return remembered(record, accountId, 'held kinds', find);
 }
 
 const FEW = 2000;

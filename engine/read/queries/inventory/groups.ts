@@ -30,7 +30,7 @@ function refusalOf(
   const count = (chosen: Choice) =>
     accounts.reduce((all, account) => all + kindsOf(record, account, chosen), 0);
   // A filter only leaves kinds out, and those of everything are counted once for all filters.
-  if (count(choiceOf({}, choice.now)) <= groupCap) return undefined;
+  if (count(choiceOf(record, { accountIds: accounts }, choice.now)) <= groupCap) return undefined;
   const groups = count(choice);
   return groups > groupCap ? { kind: 'needs-filter', groups, cap: groupCap } : undefined;
 }
@@ -46,7 +46,7 @@ export function pageInventoryGroups(
   },
   now: string,
 ): Page<InventoryGroupRow> | StalePage | NeedsFilter {
-  const choice = choiceOf(request, now);
+  const choice = choiceOf(record, request, now);
   const asked = { ...request, filter: { name: choice.name } };
   const page = openPage(record, 'inventory-groups', asked, 2, LARGEST_PAGE);
   if (page === null) return staleGroups;
@@ -72,7 +72,7 @@ export function pageInventoryPositions(
   now: string,
 ): InventoryPositions | NeedsFilter {
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const choice = choiceOf(request, now);
+  const choice = choiceOf(record, request, now);
   const refusal = refusalOf(record, accounts, choice);
   if (refusal) return refusal;
   const rows = accounts.flatMap((account) => positionsOf(record, account, choice));

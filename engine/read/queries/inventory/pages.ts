@@ -20,7 +20,7 @@ export function pageInventory(
     return pageInventorySorted(record, { ...request, sort }, now);
   }
   const order = ORDERS[sort];
-  const choice = choiceOf(request, now);
+  const choice = choiceOf(record, request, now);
   // These orders have one direction, whatever the request says.
   const asked = { ...request, filter: { name: choice.name }, sort, direction: undefined };
   const page = openPage(record, 'inventory', asked, 1 + order.keys.length);

@@ -68,7 +68,7 @@ export function pageInventorySorted(
   const { sort } = request;
   const descending = request.direction === 'desc';
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const choice = choiceOf(request, now);
+  const choice = choiceOf(record, request, now);
   const keyOrder = [...new Set(request.keyOrder)];
   const byKind = sort === 'keys' || sort === 'kinds';
   const places = JSON.stringify(byKind ? keyOrder : []);
