@@ -48,7 +48,7 @@ test("nothing is priced for a buy order of one's own", () => {
   // Euros are worth more, and of yen nothing is known here.
   expect(priced({ ...order, currency: 3, priceCents: 450 })).toEqual(['', '', '5.19']);
   expect(priced({ ...order, currency: 3, priceCents: 400 })).toEqual(['5.00', '5.00', '5.19']);
-  expect(priced({ ...order, currency: 8 })).toEqual(['', '', '']);
+  expect(priced({ ...order, currency: 8 })).toEqual(['', '', '5.19']);
 });
 
 const caption = ({ bulk }: WorkspaceState) => bulk.applied && appliedCaption(bulk.applied);

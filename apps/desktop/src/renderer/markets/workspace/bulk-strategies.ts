@@ -130,7 +130,10 @@ export function bookOutcomes(
       return { skip: APPLIED_IS_DEARER };
     }
     const outcome = fromBook(book, name);
-    const isForOwn = 'cents' in outcome && mayMeetOwn(name, outcome.cents, book.currency);
+    const isForOwn =
+      'cents' in outcome &&
+      outcome.cents <= (book.highestBidCents ?? 0) &&
+      mayMeetOwn(name, outcome.cents, book.currency);
     return isForOwn ? { skip: TAKEN_BY_OWN } : outcome;
   }
   return new Map(rows.map((row) => [row, outcomeOf(row)]));
