@@ -14,13 +14,17 @@ import { stoppedUnseen } from './unanswered.ts';
 const EXCUSES =
   /after \d attempts|Send the item from CSFloat|declared undeliverable|listed on the Steam market|in trade offer|asked CSFloat to cancel|names Steam offer/;
 
-/** Changes that went out more than once. A listing is tried anew only after a clear refusal. */
+/**
+ * Changes that went out more than once. A listing is tried anew only after a clear refusal, and one at a
+ * wrong price is taken off however often that takes.
+ */
 const SENT_TWICE = `
   SELECT hop.id FROM work_step AS hop
   JOIN action ON action.step_id = hop.id JOIN attempt ON attempt.action_id = action.id
   JOIN command ON command.id = hop.command_id
   WHERE hop.account_id = ? AND hop.kind = command.kind AND hop.kind GLOB 'CSFLOAT_*'
     AND attempt.outcome IS NOT 'DEFINITIVELY_REJECTED'
+    AND NOT (hop.kind = 'CSFLOAT_CANCEL' AND hop.params_json ->> '$.corrects' IS NOT NULL)
   GROUP BY hop.id HAVING COUNT(*) > 1`;
 
 /** Changes that were given up for a new key, though nobody had connected one since they were asked for. */
