@@ -138,7 +138,7 @@ export function giveUpIfCorrected(record: RecordConnection, hop: StepRow, now: s
   if (localId === null) return;
   const member = { accountId, localId };
   if (takenMeanwhile(record, hop.command_id, member) === 'replaced') {
-    giveUpUnsent(record, [hop.command_id], member, now);
+    giveUp(record, member, (other) => other === hop.command_id, now);
     return;
   }
   const refused = record.statement<[string, string], string>(LAST_REFUSED_PRICE).pluck();
@@ -154,16 +154,6 @@ export function isItemAskedForAgain(record: RecordConnection, hop: StepRow): boo
   const waiting = record.statement<[string, string], string>(PREPARED).pluck();
   const asking = [...hops.all(...item).map((open) => open.command_id), ...waiting.all(...item)];
   return asking.some((commandId) => commandId !== hop.command_id);
-}
-
-/** Gives up what these commands were still to do with an item, and lets stand what is at its venue. */
-export function giveUpUnsent(
-  record: RecordConnection,
-  commandIds: readonly string[],
-  member: { accountId: string; localId: string },
-  now: string,
-): void {
-  giveUp(record, member, (other) => commandIds.includes(other), now);
 }
 
 function giveUp(
