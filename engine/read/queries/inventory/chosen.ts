@@ -78,7 +78,8 @@ const HELD_KINDS = sql`
   WHERE account_id = ? AND location <> 'MISSING'
 `;
 
-function heldKinds(record: RecordConnection, accountId: string): string[] {
+/** The kinds that the account holds. */
+export function heldKinds(record: RecordConnection, accountId: string): string[] {
   const find = () => record.statement<[string], string>(HELD_KINDS).pluck().all(accountId);
   return remembered(record, accountId, 'held kinds', find);
 }

@@ -8,7 +8,7 @@ import type { NeedsFilter, Page, StalePage } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { answerPage, openPage, type PageRequest } from '../page.ts';
 import { distinctScopeAccounts, inventoryFingerprint } from '../scope.ts';
-import { type Choice, choiceOf } from './chosen.ts';
+import { type Choice, choiceOf, heldKinds } from './chosen.ts';
 import { groupsOf, kindsOf, positionsOf } from './sums.ts';
 
 const groupCap = 5000;
@@ -27,11 +27,11 @@ function refusalOf(
   accounts: readonly string[],
   choice: Choice,
 ): NeedsFilter | undefined {
-  const count = (chosen: Choice) =>
-    accounts.reduce((all, account) => all + kindsOf(record, account, chosen), 0);
-  // A filter only leaves kinds out, and those of everything are counted once for all filters.
-  if (count(choiceOf(record, { accountIds: accounts }, choice.now)) <= groupCap) return undefined;
-  const groups = count(choice);
+  const count = (kindsIn: (accountId: string) => number) =>
+    accounts.reduce((all, account) => all + kindsIn(account), 0);
+  // A filter only leaves kinds out.
+  if (count((account) => heldKinds(record, account).length) <= groupCap) return undefined;
+  const groups = count((account) => kindsOf(record, account, choice));
   return groups > groupCap ? { kind: 'needs-filter', groups, cap: groupCap } : undefined;
 }
 
