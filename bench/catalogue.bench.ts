@@ -9,7 +9,7 @@ import { nameAccessory } from '#catalogue/naming/accessories.ts';
 import { enrich } from '#catalogue/naming/rows.ts';
 import { CatalogueSource } from '#catalogue/source.ts';
 import { percentile, print } from './figures.ts';
-import { measure } from './measure.ts';
+import { collectGarbage, measure } from './measure.ts';
 
 // What a trader waits for when names appear and while they type, over every item of the game,
 // beside the barest program that does the same: one parse of the file, one plain map, one filter.
@@ -68,7 +68,8 @@ const { medianMs, heldMs } = await measure(
   async () => {
     items = newCatalogue();
     await items.open();
-    // What the opening leaves behind is cleared away before the desk gets to this.
+    // What the opening and the run before leave behind is cleared away before the desk gets to this.
+    collectGarbage();
     await sleep(100);
   },
 );
