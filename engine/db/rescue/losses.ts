@@ -1,8 +1,14 @@
+import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
 import { addAccount } from '../accounts.ts';
 import type { RecordConnection } from '../connection.ts';
+import { openBuyOrder } from '../orders/requests.ts';
 import { openStepStatesSql } from '../schema/alphabets.ts';
 import { sql } from '../sql.ts';
 import { citations, nameSql } from '../upkeep/deletions.ts';
+import type { ActionRow } from '../work/actions.ts';
+import { actionParams } from '../work/goals.ts';
+import { endHop } from '../work/hop-ends.ts';
+import type { StepRow } from '../work/steps.ts';
 import type { Losses } from './copy.ts';
 import { type Stopped, stopOpenWork } from './open-work.ts';
 
@@ -44,11 +50,13 @@ export function settleLosses(record: RecordConnection, losses: Losses): readonly
       addAccount(record, id, steam_id64, account_name, now);
     }
     for (const { table, column } of citations(record)) standInForReads(record, table, column, now);
-    record.statement(STAND_IN_FOR_COMMANDS).run();
+    record.statement(STAND_IN_FOR_COMMANDS).run(MAY_BE_OUT);
     record.statement(STAND_IN_FOR_ATTEMPTS).run();
     const isWorkLost = mayLackWork([...losses.tables]);
     const stopped = isWorkLost ? stopOpenWork(record, MAY_BE_OUT, MAY_GO_OUT_TWICE) : [];
+    if (isWorkLost) openLostRequests(record);
     dropDangling(record);
+    if (isWorkLost) endUnprovable(record, now);
     if (isWorkLost) for (const hold of LEFT_HOLDING) record.statement(hold).run();
     record.statement(FORGET_CURSORS).run();
     record.statement(BEGIN_WALKS_ANEW).run();
@@ -83,9 +91,9 @@ function standInForReads(
 }
 
 const STAND_IN_FOR_COMMANDS = sql`
-  INSERT INTO command (id, correlation_id, kind, state, created_at)
+  INSERT INTO command (id, correlation_id, kind, state, reject_reason, created_at)
   SELECT command_id, command_id,
-    IIF(SUM(kind = 'SEND') > 0, 'ACCOUNT_TRANSFER', kind), 'STOPPED', MIN(created_at)
+    IIF(SUM(kind = 'SEND') > 0, 'ACCOUNT_TRANSFER', kind), 'STOPPED', ?, MIN(created_at)
   FROM work_step
   WHERE NOT EXISTS (SELECT 1 FROM command WHERE id = work_step.command_id)
   GROUP BY command_id
@@ -97,6 +105,35 @@ const STAND_IN_FOR_ATTEMPTS = sql`
   WHERE state IN ('RUNNING', 'AWAITING_OBSERVATION')
     AND NOT EXISTS (SELECT 1 FROM attempt WHERE action_id = action.id)
 `;
+
+const WITHOUT_ORDER = sql`
+  SELECT * FROM action
+  WHERE kind = 'CREATE_BUY_ORDER' AND state IN ('RUNNING', 'AWAITING_OBSERVATION')
+    AND NOT EXISTS (
+      SELECT 1 FROM venue_order WHERE account_id = action.account_id AND action_id = action.id
+    )
+`;
+
+/** Without its row in the order book, no walk would tell what became of a buy order that was sent. */
+function openLostRequests(record: RecordConnection): void {
+  for (const action of record.statement<[], ActionRow>(WITHOUT_ORDER).all()) {
+    const { request } = actionParams<{ request: BuyOrderRequest }>(record, action);
+    openBuyOrder(record, action, request, action.created_at);
+  }
+}
+
+const UNPROVABLE = sql`
+  SELECT hop.* FROM work_step AS hop JOIN command ON command.id = hop.command_id
+  WHERE command.state = 'STOPPED' AND command.reject_reason = ?
+    AND hop.state IN ${openStepStatesSql} AND hop.action_id IS NULL AND hop.offer_id IS NULL
+`;
+
+/** A hop that was sent, and whose request is lost, would wait for its proof for ever. */
+function endUnprovable(record: RecordConnection, now: string): void {
+  for (const hop of record.statement<[string], StepRow>(UNPROVABLE).all(MAY_BE_OUT)) {
+    endHop(record, hop, { state: 'STOPPED', reason: MAY_BE_OUT }, now);
+  }
+}
 
 // What is held for work of which nothing is left would be held for ever. An order that no look has
 // shown yet is found by the next one, if the venue has it.

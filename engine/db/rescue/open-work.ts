@@ -2,6 +2,7 @@ import type { RecordConnection } from '../connection.ts';
 import { openStepStatesSql } from '../schema/alphabets.ts';
 import { sql } from '../sql.ts';
 import { stopCommand } from '../work/chain-ends.ts';
+import { isTakenBackSql } from '../work/commands.ts';
 import { suspendGoal } from '../work/goals.ts';
 
 /** Of how many things that commands of a kind were to do nothing is sent any more. */
@@ -10,13 +11,16 @@ export interface Stopped {
   count: number;
 }
 
-// What a person has stopped stays as it is, or nobody would take back what is out for it.
+// What a person has stopped stays as it is, or nobody would take back what is out for it. One that stands
+// in for a lost command is stopped already, and its hops are not.
 const UNDER_WAY = sql`
   SELECT id FROM command
-  WHERE state <> 'STOPPED' AND kind NOT IN (SELECT value FROM json_each(?)) AND (
-    state IN ('ADMITTED', 'RUNNING')
-    OR id IN (SELECT command_id FROM work_step WHERE state IN ${openStepStatesSql})
-  )
+  WHERE NOT ${isTakenBackSql(sql`command`)}
+    AND (state = 'STOPPED' OR kind NOT IN (SELECT value FROM json_each(?)))
+    AND (
+      state IN ('ADMITTED', 'RUNNING')
+      OR id IN (SELECT command_id FROM work_step WHERE state IN ${openStepStatesSql})
+    )
 `;
 
 const STOPPED = sql`
