@@ -47,6 +47,8 @@ export function choiceOf(
   return { filter: chosen, name: sha256Json(filter), now, asOf };
 }
 
+const MANY_KINDS = 100;
+
 /**
  * The same filter without the kinds that nobody holds. It may name most kinds of the game, and each
  * query would take them all in anew.
@@ -57,7 +59,8 @@ function ofHeldKinds(
   filter: InventoryFilter,
 ): InventoryFilter {
   const { matchKeys, wearBands } = filter;
-  if (matchKeys === undefined && wearBands === undefined) return filter;
+  const named = [matchKeys ?? [], ...(wearBands ?? []).map((band) => band.matchKeys)];
+  if (named.flat().length < MANY_KINDS) return filter;
   const held = new Set(accountIds.flatMap((account) => heldKinds(record, account)));
   const amongHeld = (keys: readonly string[]) => keys.filter((key) => held.has(key));
   return {

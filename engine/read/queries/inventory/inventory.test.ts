@@ -16,6 +16,7 @@ import type {
   InventoryRow,
 } from '#shared/answers/inventory.ts';
 import type { Page } from '#shared/answers/page.ts';
+import type { InventoryFilter } from '#shared/commands/types.ts';
 import { Views } from '../../views.ts';
 import { holdingAccessories } from './accessories.ts';
 import { holdingAuthority } from './authority.ts';
@@ -246,6 +247,19 @@ describe('kinds', () => {
     const positions = pageInventoryPositions(record, { accountIds: ['anna'] }, record.now());
     expect(positions).toEqual(refusal);
     expect(groups({ filter: { matchKeys: ['7:5000:4:'] } })).toMatchObject({ kind: 'page' });
+  });
+
+  test('are found among most kinds of the game, also those that came since', () => {
+    const matchKeys = Array.from({ length: 500 }, (_, kind) => `7:${1000 + kind}:4:`);
+    const bands = [{ matchKeys, minWear: 0, maxWear: 1 }];
+    const found = (filter: InventoryFilter) => groups({ filter });
+    put('a', { paint_index: 1001, paint_wear: 0.5 });
+    expect(found({ matchKeys })).toMatchObject({ total: { quantity: 1 } });
+    put('b', { paint_index: 1002, paint_wear: 0.5 });
+    touch(record, 'anna', 'item');
+    expect(found({ matchKeys })).toMatchObject({ total: { quantity: 2 } });
+    expect(found({ wearBands: bands })).toMatchObject({ total: { quantity: 2 } });
+    expect(found({ matchKeys: matchKeys.slice(3) })).toMatchObject({ total: { quantity: 0 } });
   });
 
   test('that a lock holds are summed anew when time has passed', () => {
