@@ -3,8 +3,9 @@ import SqliteDatabase, { type Database } from 'better-sqlite3';
 import type { RecordConnection } from '../connection.ts';
 import { type Stopped, stopOpenWork } from './open-work.ts';
 
-// The record counts its starts, and a small file beside it does too. Whoever puts an older copy in the
-// record's place, a person or a program that syncs files, leaves one that has counted fewer.
+// The record counts its starts, its ends and the hours between, and a small file beside it does too. Whoever
+// puts an older copy in the record's place, a person or a program that syncs files, leaves one that has
+// counted fewer.
 
 const PUT_BACK = 'The record is an earlier copy, and this was asked for before';
 
@@ -20,7 +21,7 @@ export function startsBeside(path: string): number {
 
 const startsIn = (raw: Database) => raw.pragma('user_version', { simple: true }) as number;
 
-/** How many starts a damaged record has counted. One that can't tell is taken for the latest. */
+/** How far a damaged record has counted. One that can't tell is taken for the latest. */
 export function startsInDamaged(path: string): number {
   try {
     const raw = new SqliteDatabase(path, { readonly: true });
@@ -48,8 +49,7 @@ export function countStart(record: RecordConnection): readonly Stopped[] | undef
       record.raw.pragma(`user_version = ${starts}`);
       return isPutBack ? stopOpenWork(record, PUT_BACK) : undefined;
     });
-    // Only now, or a start that is cut off here would make the record seem a copy.
-    noteBeside(path, starts);
+    noteBeside(record.raw);
     return stopped;
   } catch (error) {
     // A disk too full to count is no reason to stay shut.
@@ -58,10 +58,24 @@ export function countStart(record: RecordConnection): readonly Stopped[] | undef
   }
 }
 
-function noteBeside(path: string, starts: number): void {
+/** Counts on, so that a copy which was made since the start can be told from the record. */
+export function countOn({ raw }: RecordConnection): void {
   try {
-    writeFileSync(besideOf(path), String(starts));
+    // What an open transaction writes may still be taken back.
+    if (raw.inTransaction) return;
+    raw.pragma(`user_version = ${startsIn(raw) + 1}`);
+    noteBeside(raw);
   } catch {
-    // The next start notes it.
+    // The next hour or start counts.
+  }
+}
+
+/** Notes what the record holds by now: any more than that would make it seem a copy. */
+function noteBeside(raw: Database): void {
+  const starts = startsIn(raw);
+  try {
+    writeFileSync(besideOf(raw.name), String(starts));
+  } catch {
+    // The next count notes it.
   }
 }

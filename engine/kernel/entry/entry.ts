@@ -2,6 +2,7 @@ import { setFlagsFromString } from 'node:v8';
 import { Worker } from 'node:worker_threads';
 import SqliteDatabase from 'better-sqlite3';
 import type { TradingDatabase } from '#engine/db/database.ts';
+import { countOn } from '#engine/db/rescue/starts.ts';
 import { loadLibrariesAhead } from '#engine/steam/libraries/load-library.ts';
 import { parsePurgeSwitch, RESCUE_SWITCH } from '#shared/engine-process.ts';
 import { errorText, outliveOversights } from '#shared/errors.ts';
@@ -25,6 +26,8 @@ const READ_THREAD = new URL('read-thread.js', import.meta.url);
 
 /** How long the shell has to end an engine that refuses its record. */
 const REFUSED_GRACE_MS = 10_000;
+
+const HOUR_MS = 3_600_000;
 
 /** Runs the engine in this process until its shell ends it, or is gone. */
 export async function runEngine(openVenues: OpenVenues): Promise<void> {
@@ -85,6 +88,7 @@ class EngineRuntime {
     const database = await openTradingRecord(recordPath, now, tell, isKnownDamaged);
     this.database = database;
     tellCutOffPurge(database, tell);
+    setInterval(() => countOn(database), HOUR_MS).unref();
     database.onDamaged = onDamaged;
     const engine = new TradingEngine(database, ports, (notice) =>
       this.channel.post({ kind: 'changed', ...notice }),
@@ -113,6 +117,7 @@ class EngineRuntime {
   close(): void {
     this.stopServices();
     void this.readers?.close();
+    if (this.database) countOn(this.database);
     this.database?.close();
     this.lock?.close();
     this.database = undefined;
