@@ -71,9 +71,9 @@ test.each([
   ['listing', 'it', []],
   ['reprice', 'it', [80_000]],
   ['listing', 'its correction', []],
-  ['reprice', 'its correction', [80_000]],
+  ['reprice', 'its correction', []],
 ] as const)(
-  'a %s is put back to what it was where %s was stopped while the request was out',
+  'a %s does not stand at its price where %s was stopped while the request was out',
   async (what, stopped, before) => {
     const { rig, web, route, ask, restart, prices } = await openPricedDesk(what);
     web.arrange(route, 'slow');

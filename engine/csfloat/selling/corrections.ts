@@ -38,24 +38,29 @@ export interface PriceWish {
  * whose end the new price has to wait for.
  */
 export function correctOldPrice(context: CsfloatContext, wish: PriceWish): StepRow | undefined {
-  const { database } = context;
+  const { database, steps } = context;
   const open = openPrices(context, wish);
-  const prices = open.filter(({ kind }) => kind !== 'CSFLOAT_CANCEL');
-  const latest = prices.find(({ kind }) => PRICE_COMMANDS.includes(kind));
+  // What takes a wrong price off is wanted whatever comes after it.
+  const isTakingOff = (hop: StepRow) =>
+    hop.kind === 'CSFLOAT_CANCEL' && database.command(hop.command_id)?.kind !== hop.kind;
+  const wishes = open.filter((hop) => !isTakingOff(hop));
+  const latest = wishes.find(({ kind }) => csfloatListingKinds.includes(kind));
   const isAskedAgain =
     latest !== undefined &&
     listingTermsOf(context, latest).priceCents === wish.priceCents &&
     !isUnwanted(context, latest);
   if (isAskedAgain) return undefined;
-  const isAwaited = ({ kind }: StepRow) =>
-    wish.listingId === undefined
-      ? kind === 'CSFLOAT_CREATE' || kind === 'CSFLOAT_CANCEL'
-      : PRICE_COMMANDS.includes(kind);
-  const awaited = open.find(
-    (hop) => isAwaited(hop) && (hop.kind === 'CSFLOAT_CANCEL' || !isHopUnsent(database, hop)),
-  );
-  giveUpCorrected(context, prices);
-  return awaited;
+  const isOut = (hop: StepRow) =>
+    csfloatListingKinds.includes(hop.kind) && !isHopUnsent(database, hop);
+  // A correction that has yet to begin leaves what it waits for to the one that takes its place.
+  const replaced = latest && steps.step(listingTermsOf(context, latest).corrects ?? '');
+  const awaited =
+    open.find((hop) => isTakingOff(hop) || isOut(hop)) ??
+    (latest?.action_id === null ? replaced : undefined);
+  giveUpCorrected(context, wishes);
+  // A listing that is being taken off can't be changed any more.
+  const isLeaving = awaited !== undefined && isTakingOff(awaited);
+  return isLeaving && wish.listingId !== undefined ? undefined : awaited;
 }
 
 /** The hops that are still to price the item or the listing, the latest first. */
@@ -67,10 +72,12 @@ function openPrices(
     localId === null
       ? steps.openForTarget(accountId, 'CSFLOAT_REPRICE', listingId)
       : steps.stepsFor(accountId, localId);
-  return hops.filter(
-    (hop) =>
-      !isFinalStep(hop) && PRICE_COMMANDS.includes(database.command(hop.command_id)?.kind ?? ''),
-  );
+  const isPrice = (hop: StepRow) =>
+    PRICE_COMMANDS.includes(database.command(hop.command_id)?.kind ?? '');
+  // A delisting that waits for an earlier price is one more wish about it.
+  const isWaiting = ({ kind, action_id }: StepRow) =>
+    kind === 'CSFLOAT_CANCEL' && action_id === null;
+  return hops.filter((hop) => !isFinalStep(hop) && (isPrice(hop) || isWaiting(hop)));
 }
 
 /** The corrections that wait until it is known what became of the price before. */
@@ -86,8 +93,8 @@ const isUnwanted = (context: CsfloatContext, hop: StepRow): boolean =>
   listingTermsOf(context, hop).isCorrected === true;
 
 /**
- * Puts a listing back to what it was, where CSFloat made or repriced it although nobody wanted that any
- * more, and no other price waits to take its place.
+ * Takes a listing off that CSFloat made or repriced although nobody wanted that any more, where no other
+ * price waits to take its place. A new price that was stopped gives way to the one from before.
  */
 export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, listingId: string): void {
   const { id, account_id: accountId } = hop;
@@ -98,7 +105,8 @@ export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, listingI
   );
   if (isReplaced) return;
   const { priceCentsBefore = null } = listingTermsOf(context, hop);
-  const edit = { accountId, listingId, priceCents: priceCentsBefore, force: false, corrects: id };
+  const priceCents = isTakenBack(context.database, hop.command_id) ? priceCentsBefore : null;
+  const edit = { accountId, listingId, priceCents, force: false, corrects: id };
   queueEdit(context, randomUUID(), edit, 'HUMAN');
 }
 
