@@ -3,6 +3,8 @@ import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
 const HEADER = 32;
 const FRAME_HEADER = 24;
 const MAGIC = 0x377f0682;
+/** Where the first page of a file keeps its `user_version`. */
+export const VERSION_AT = 60;
 
 /** What the disk does not give back reads as zeros, which are no page of anything. */
 export function readAt(file: number, position: number, length: number): Buffer {
@@ -20,6 +22,8 @@ interface Log {
   places: ReadonlyMap<number, number>;
   /** Whether whole transactions follow a spoilt part. SQLite leaves them out without a word. */
   isBroken: boolean;
+  /** The file's `user_version` where the log first tells it. */
+  firstVersion: number | undefined;
 }
 
 /** Whether a record's write-ahead log has lost a part of what it held. */
@@ -37,6 +41,7 @@ export function isLogBroken(path: string): boolean {
 export function readLog(file: number): Log {
   const places = new Map<number, number>();
   let isBroken = false;
+  let firstVersion: number | undefined;
   const { size } = fstatSync(file);
   const header = readAt(file, 0, HEADER);
   const isHeaderSound =
@@ -63,14 +68,16 @@ export function readLog(file: number): Log {
       isWhole = false;
       continue;
     }
-    unfinished.set(frame.readUInt32BE(0), at + FRAME_HEADER);
+    const page = frame.readUInt32BE(0);
+    if (page === 1) firstVersion ??= frame.readUInt32BE(FRAME_HEADER + VERSION_AT);
+    unfinished.set(page, at + FRAME_HEADER);
     const isLastOfTransaction = frame.readUInt32BE(4) !== 0;
     if (!isLastOfTransaction) continue;
     if (!isWhole) isBroken = true;
     for (const [number, place] of unfinished) places.set(number, place);
     unfinished = new Map();
   }
-  return { places, isBroken };
+  return { places, isBroken, firstVersion };
 }
 
 /** Goes on with the sums that SQLite keeps over a log. The header tells in which order it reads. */

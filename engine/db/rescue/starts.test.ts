@@ -1,10 +1,12 @@
-import { mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { addAccount } from '../accounts.ts';
 import { RecordConnection } from '../connection.ts';
 import { openRecord } from '../schema/install.ts';
-import { countOn, countStart } from './starts.ts';
+import { rowsOf } from '../testing.ts';
+import { countOn, countStart, setAsideLogOfNewer } from './starts.ts';
 
 const now = () => '2026-01-01T12:00:00.000Z';
 let folder: string;
@@ -37,6 +39,31 @@ test('a copy that was made while the desk ran is told once it takes the place of
   });
   renameSync(copy, path);
   expect([start(), start()]).toEqual([true, false]);
+});
+
+test.each([
+  ['an older copy is not mixed with what', 'copy', ['old'], true],
+  ['the record itself keeps what', 'record', ['old', 'new'], false],
+])('after a crash, %s the log has left', (_what, file, names, isCopy) => {
+  const add = (record: RecordConnection, id: string) => void addAccount(record, id, id, id, now());
+  const copy = join(folder, 'copy');
+  start((record) => add(record, 'old'));
+  copyFileSync(path, copy);
+  start(countOn);
+  const crashed = join(folder, 'crashed.sqlite');
+  start((record) => {
+    for (let hour = 0; hour < 3; hour++) countOn(record);
+    add(record, 'new');
+    copyFileSync(file === 'copy' ? copy : path, crashed);
+    for (const part of ['-wal', '-shm', '.starts']) copyFileSync(path + part, crashed + part);
+  });
+  path = crashed;
+  setAsideLogOfNewer(path);
+  const told: unknown[] = [];
+  const isTold = start(
+    (record) => void told.push(...rowsOf(record, 'SELECT id FROM account ORDER BY id DESC')),
+  );
+  expect([told, isTold]).toEqual([names.map((id) => ({ id })), isCopy]);
 });
 
 test('what is counted in a transaction that is taken back makes no copy of the record', () => {

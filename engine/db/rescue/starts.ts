@@ -1,6 +1,8 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readFileSync, writeFileSync } from 'node:fs';
 import SqliteDatabase, { type Database } from 'better-sqlite3';
+import { moveSync } from '#shared/files.ts';
 import type { RecordConnection } from '../connection.ts';
+import { readAt, readLog, VERSION_AT } from './log.ts';
 import { type Stopped, stopOpenWork } from './open-work.ts';
 
 // The record counts its starts, its ends and the hours between, and a small file beside it does too. Whoever
@@ -35,6 +37,31 @@ export function startsInDamaged(path: string): number {
   }
 }
 
+function withFile<Result>(path: string, read: (file: number) => Result): Result {
+  const file = openSync(path, 'r');
+  try {
+    return read(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+/**
+ * After a crash the record's log stays behind, and SQLite would mix it into an older copy that was put in
+ * the record's place. Such a log is kept under another name.
+ */
+export function setAsideLogOfNewer(path: string): void {
+  const log = `${path}-wal`;
+  if (!existsSync(path) || !existsSync(log)) return;
+  const header = withFile(path, (file) => readAt(file, 0, 100));
+  if (!header.toString('latin1').startsWith('SQLite format 3')) return;
+  // A log goes on where its file ends, so what the file has yet to count stands there one by one.
+  const next = header.readUInt32BE(VERSION_AT) + 1;
+  if (next >= startsBeside(path)) return;
+  const { places, isBroken, firstVersion = Number.POSITIVE_INFINITY } = withFile(log, readLog);
+  if (places.size > 0 && !isBroken && firstVersion > next) moveSync(log, `${path}.newer-log`);
+}
+
 /**
  * Counts a start. In a record that is an earlier copy, what waited to be sent is stopped: much of it was
  * done, changed or taken back since. Answers what that was, and nothing for a record that is no copy.
@@ -49,6 +76,8 @@ export function countStart(record: RecordConnection): readonly Stopped[] | undef
       record.raw.pragma(`user_version = ${starts}`);
       return isPutBack ? stopOpenWork(record, PUT_BACK) : undefined;
     });
+    // Its log must not seem that of a newer record after a crash.
+    if (isPutBack) record.raw.pragma('wal_checkpoint(TRUNCATE)');
     noteBeside(record.raw);
     return stopped;
   } catch (error) {

@@ -11,7 +11,7 @@ import {
   rescueRecord,
   takeSaved,
 } from '#engine/db/rescue/rescue.ts';
-import { countStart } from '#engine/db/rescue/starts.ts';
+import { countStart, setAsideLogOfNewer } from '#engine/db/rescue/starts.ts';
 import { makingRoom, newestBackup, SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { isUpgradeDue, SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
 import { errorText, isDamagedDatabase } from '#shared/errors.ts';
@@ -40,6 +40,7 @@ export async function openTradingRecord(
     if (keptAs !== undefined) tell.news(DAMAGED, `${FINISHED_LATER} ${keptText(keptAs)}`);
     tellMissing(path, tell);
     forgetUnfinished(path);
+    setAsideLogOfNewer(path);
     isDamageMet = isLogBroken(`${path}-wal`);
     if (!isDamageMet && isUpgradeDue(path)) {
       tell.opening('Upgrading your record');
