@@ -41,7 +41,8 @@ export class Delists {
       const reason = sent.refusal;
       // Whoever takes a listing off no longer wants a price that is out. By this it is not sent again.
       const isPrice = sent.holder.kind === 'sent-change' && !sent.holder.isDelist;
-      if (isPrice) this.steps.end(admitted(), { state: 'FAILED', reason }, now());
+      const refuse = () => this.steps.end(admitted(), { state: 'FAILED', reason }, now());
+      if (isPrice) database.transaction(refuse);
       throw new Error(reason);
     }
     return database.transaction(() => {
