@@ -76,14 +76,22 @@ export function countStart(record: RecordConnection): readonly Stopped[] | undef
       record.raw.pragma(`user_version = ${starts}`);
       return isPutBack ? stopOpenWork(record, PUT_BACK) : undefined;
     });
-    // Its log must not seem that of a newer record after a crash.
-    if (isPutBack) record.raw.pragma('wal_checkpoint(TRUNCATE)');
+    if (isPutBack) emptyLog(record.raw);
     noteBeside(record.raw);
     return stopped;
   } catch (error) {
     // A disk too full to count is no reason to stay shut.
     if (isPutBack) throw error;
     return undefined;
+  }
+}
+
+/** After a crash, the log must not seem that of a newer record: it tells a count far ahead of the file's. */
+function emptyLog(raw: Database): void {
+  try {
+    raw.pragma('wal_checkpoint(TRUNCATE)');
+  } catch {
+    // On a full disk. The work is stopped by now, and its trader has to hear of it.
   }
 }
 
