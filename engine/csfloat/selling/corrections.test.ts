@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openAnnasDesk } from '#sandbox/csfloat/testing.ts';
+import { json } from '#sandbox/web/simulated-web.ts';
 
 const MINUTE_MS = 60_000;
 
@@ -97,4 +98,47 @@ test('a wrong price of an item that could not be told is taken off, as it can no
   await ask(900);
   expect(await ended(await ask(90_000))).toEqual(['CANCEL DONE']);
   expect(prices()).toEqual([]);
+});
+
+test.each([
+  ['stopped', /^CREATE STOPPED/],
+  ['a day old', /^CREATE FAILED: Asked for on .* ask again$/],
+] as const)('a wrong price is taken off also where its correction is %s', async (how, end) => {
+  const { rig, web, ask, ended, prices, sent } = await openPricedDesk('listing');
+  web.arrange('csfloat-list', 'silent');
+  web.arrange('csfloat-delist', 'lost');
+  await ask(900);
+  await rig.clock.forward(1000);
+  const commandId = await ask(90_000);
+  if (how === 'a day old') rig.setDeskClock(25 * 60 * MINUTE_MS);
+  await rig.until(() => sent.includes('taken off'));
+  if (how === 'stopped') await rig.ask({ type: 'command.stop', commandId });
+  expect(await ended(commandId, 20 * MINUTE_MS)).toEqual([expect.stringMatching(end)]);
+  await rig.until(() => prices().length === 0, 20 * MINUTE_MS);
+  expect(sent).not.toContain(90_000);
+});
+
+test('a listing that is taken off for its wrong price can be given another one meanwhile', async () => {
+  const { rig, csfloat, web, ask, submit, ended, prices, sent } = await openPricedDesk('listing');
+  web.arrange('csfloat-list', 'silent');
+  web.arrange('csfloat-delist', 'slow');
+  await ask(900);
+  await rig.clock.forward(1000);
+  await ask(90_000);
+  await rig.until(() => sent.includes('taken off'));
+  const listingId = csfloat.stall('anna')[0]?.id ?? '';
+  const last = await submit({ type: 'csfloat.reprice', listingId, priceCents: 95_000 });
+  expect(await ended(last, 20 * MINUTE_MS)).toEqual(['CREATE DONE']);
+  expect(prices()).toEqual([95_000]);
+});
+
+test('where a wrong price can not be taken off, its correction says why and sends nothing', async () => {
+  const { web, ask, ended, prices, sent } = await openPricedDesk('reprice');
+  web.arrange('csfloat-reprice', 'silent');
+  web.arrange('csfloat-delist', json({ message: 'Not now, please.' }, 400), 99);
+  await ask(900);
+  expect((await ended(await ask(90_000), 20 * MINUTE_MS))[0]).toMatch(
+    /still listed at \$9\.00, .* Not now, please\./,
+  );
+  expect([prices(), sent]).toEqual([[900], [900, 'taken off']]);
 });

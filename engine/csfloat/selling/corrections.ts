@@ -6,7 +6,7 @@ import { isTakenBack } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { isHopUnsent } from '#engine/db/work/unsent.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
-import { giveUpCorrected, outdatedWishOf } from '../changes.ts';
+import { giveUpCorrected } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { queueEdit } from './admission.ts';
 import {
@@ -14,6 +14,7 @@ import {
   giveListingAction,
   type ListingTerms,
   listingTermsOf,
+  WAITS_FOR_EARLIER,
 } from './terms.ts';
 
 // A price may be corrected before CSFloat has answered the first one. The new one is kept, and goes out
@@ -41,8 +42,8 @@ export function correctOldPrice(context: CsfloatContext, wish: PriceWish): StepR
   const { database, steps } = context;
   const open = openPrices(context, wish);
   // What takes a wrong price off is wanted whatever comes after it.
-  const isTakingOff = (hop: StepRow) =>
-    hop.kind === 'CSFLOAT_CANCEL' && database.command(hop.command_id)?.kind !== hop.kind;
+  const isTakingOff = ({ kind, action_id }: StepRow) =>
+    kind === 'CSFLOAT_CANCEL' && action_id !== null;
   const wishes = open.filter((hop) => !isTakingOff(hop));
   const latest = wishes.find(({ kind }) => csfloatListingKinds.includes(kind));
   const isAskedAgain =
@@ -58,26 +59,25 @@ export function correctOldPrice(context: CsfloatContext, wish: PriceWish): StepR
     open.find((hop) => isTakingOff(hop) || isOut(hop)) ??
     (latest?.action_id === null ? replaced : undefined);
   giveUpCorrected(context, wishes);
-  // A listing that is being taken off can't be changed any more.
   const isLeaving = awaited !== undefined && isTakingOff(awaited);
-  return isLeaving && wish.listingId !== undefined ? undefined : awaited;
+  return isLeaving && wish.priceCents === null ? undefined : awaited;
 }
 
-/** The hops that are still to price the item or the listing, the latest first. */
+/** What is still to price the item or the listing, or to take a wrong price off, the latest first. */
 function openPrices(
-  { database, steps }: CsfloatContext,
+  context: CsfloatContext,
   { accountId, localId, listingId = '' }: PriceWish,
 ): StepRow[] {
+  const { database, steps } = context;
   const hops =
     localId === null
       ? steps.openForTarget(accountId, 'CSFLOAT_REPRICE', listingId)
       : steps.stepsFor(accountId, localId);
   const isPrice = (hop: StepRow) =>
     PRICE_COMMANDS.includes(database.command(hop.command_id)?.kind ?? '');
-  // A delisting that waits for an earlier price is one more wish about it.
-  const isWaiting = ({ kind, action_id }: StepRow) =>
-    kind === 'CSFLOAT_CANCEL' && action_id === null;
-  return hops.filter((hop) => !isFinalStep(hop) && (isPrice(hop) || isWaiting(hop)));
+  const isOfWrongPrice = (hop: StepRow) =>
+    hop.kind === 'CSFLOAT_CANCEL' && listingTermsOf(context, hop).corrects !== undefined;
+  return hops.filter((hop) => !isFinalStep(hop) && (isPrice(hop) || isOfWrongPrice(hop)));
 }
 
 /** The corrections that wait until it is known what became of the price before. */
@@ -117,8 +117,6 @@ export function takeUpCorrections(context: CsfloatContext, accountId: string): v
     const corrected = steps.step(listingTermsOf(context, hop).corrects ?? '');
     if (corrected !== undefined && !isFinalStep(corrected)) continue;
     try {
-      const outdated = outdatedWishOf(context, hop);
-      if (outdated !== null) throw new Error(outdated);
       database.transaction(() => takeUp(context, hop, corrected));
     } catch (error) {
       if (isUnwritable(error)) throw error;
@@ -131,15 +129,21 @@ function takeUp(context: CsfloatContext, hop: StepRow, corrected: StepRow | unde
   const { steps, now } = context;
   const { priceCents } = listingTermsOf(context, hop);
   const listing = hop.kind === 'CSFLOAT_CANCEL' ? undefined : standingListing(context, hop);
-  const before = corrected && listingTermsOf(context, corrected);
-  const wrongCents = before?.priceCents ?? before?.priceCentsBefore;
+  const wrongCents = corrected && listingTermsOf(context, corrected).priceCents;
   steps.update(hop.id, { reason: null }, now());
-  if (listing !== undefined && listing.price_cents === priceCents) {
+  if (corrected?.kind === 'CSFLOAT_CANCEL' && corrected.state !== 'DONE') {
+    const price = `$${((listing?.price_cents ?? 0) / 100).toFixed(2)}`;
+    const stands = listing ? `The item is still listed at ${price}, as it was not taken off: ` : '';
+    const end = corrected.state === 'STOPPED' ? 'its delisting was stopped' : corrected.reason;
+    steps.end(hop, { state: 'FAILED', reason: `${stands}${end}` }, now());
+  } else if (listing !== undefined && listing.price_cents === priceCents) {
     steps.update(hop.id, { target_id: listing.listing_id }, now());
     steps.end(hop, { state: 'DONE', observationId: listing.observation_id }, now());
   } else if (listing !== undefined && listing.price_cents === wrongCents) {
     if (hop.local_id !== null) takeOffFirst(context, hop, listing);
     else takeOff(context, hop, listing);
+  } else if (corrected?.kind === 'CSFLOAT_CANCEL' && hop.kind === 'CSFLOAT_REPRICE') {
+    giveListingAction(context, listAnew(context, hop, corrected.id));
   } else {
     giveListingAction(context, hop);
   }
@@ -164,18 +168,32 @@ function takeOff(context: CsfloatContext, hop: StepRow, listing: ContractRow): v
 
 /**
  * A listing keeps its price for an hour, and CSFloat may refuse the new one. So the one at the wrong price
- * is taken off, and the item listed anew.
+ * is taken off, and the item listed anew. That is a command of its own: whoever stops the new price, or
+ * asked for it too long ago, wants the wrong one no more than before.
  */
 function takeOffFirst(context: CsfloatContext, hop: StepRow, listing: ContractRow): void {
-  const { steps, now } = context;
-  const { command_id: commandId, account_id: accountId, local_id: localId, ordinal } = hop;
-  const { listing_id: listingId, price_cents: priceCentsBefore } = listing;
-  const terms = listingTermsOf(context, hop);
-  const params: ListingTerms = { ...terms, listingId, priceCents: null, priceCentsBefore };
-  const about = { commandId, accountId, localId, targetId: listingId, params, now: now() };
-  const off = steps.insert({ ...about, ordinal, kind: 'CSFLOAT_CANCEL' });
-  giveListingAction(context, off);
-  const anew: ListingTerms = { ...terms, corrects: off.id, priceCentsBefore: undefined };
-  const later = { kind: 'CSFLOAT_CREATE', target_id: null, ordinal: ordinal + 1 } as const;
-  steps.update(hop.id, { ...later, params_json: JSON.stringify(anew) }, now());
+  const { account_id: accountId } = hop;
+  const { listing_id: listingId } = listing;
+  const { corrects } = listingTermsOf(context, hop);
+  const edit = { accountId, listingId, priceCents: null, force: false, corrects };
+  const off = queueEdit(context, randomUUID(), edit, 'HUMAN');
+  takeUp(context, off, undefined);
+  listAnew(context, hop, off.id);
+  context.steps.update(hop.id, { reason: WAITS_FOR_EARLIER }, context.now());
+}
+
+/** The new price of a listing that is taken off becomes that of another. */
+function listAnew(context: CsfloatContext, hop: StepRow, corrects: string): StepRow {
+  const terms: ListingTerms = {
+    ...listingTermsOf(context, hop),
+    corrects,
+    priceCentsBefore: undefined,
+  };
+  const anew = {
+    kind: 'CSFLOAT_CREATE',
+    target_id: null,
+    params_json: JSON.stringify(terms),
+  } as const;
+  context.steps.update(hop.id, anew, context.now());
+  return { ...hop, ...anew };
 }

@@ -180,7 +180,10 @@ export class CsfloatSellingService implements ProofOwner {
     for (const { hop, action } of awaitingProof(this.context, accountId, csfloatListingKinds)) {
       judge(this.context, hop, action);
     }
-    if (waitingCorrections(this.context, accountId).length > 0) this.schedule(accountId);
+    if (waitingCorrections(this.context, accountId).length === 0) return;
+    // At once, so that no stop of a correction comes between and leaves the wrong price for sale.
+    takeUpCorrections(this.context, accountId);
+    this.schedule(accountId);
   }
 
   schedule(accountId: string): void {
