@@ -41,29 +41,49 @@ test('a copy that was made while the desk ran is told once it takes the place of
   expect([start(), start()]).toEqual([true, false]);
 });
 
-test.each([
-  ['an older copy is not mixed with what', 'copy', ['old'], true],
-  ['the record itself keeps what', 'record', ['old', 'new'], false],
-])('after a crash, %s the log has left', (_what, file, names, isCopy) => {
-  const add = (record: RecordConnection, id: string) => void addAccount(record, id, id, id, now());
+const add = (record: RecordConnection, id: string) => void addAccount(record, id, id, id, now());
+
+const PARTS = ['', '-wal', '-shm', '.starts'];
+
+/** Starts on what a crash leaves of the files at the path, with another file in the record's place or not. */
+function startAfterCrash(record: string) {
+  const crashed = join(folder, 'crashed.sqlite');
+  for (const part of PARTS) copyFileSync(part === '' ? record : path + part, crashed + part);
+  const before = path;
+  path = crashed;
+  try {
+    setAsideLogOfNewer(path);
+    let accounts: unknown;
+    const isCopy = start((record) => {
+      accounts = rowsOf(record, 'SELECT id FROM account ORDER BY rowid');
+    });
+    return { isCopy, accounts };
+  } finally {
+    path = before;
+  }
+}
+
+test('what a crash has left in the log goes on in the record, and not in an older copy', () => {
   const copy = join(folder, 'copy');
   start((record) => add(record, 'old'));
   copyFileSync(path, copy);
   start(countOn);
-  const crashed = join(folder, 'crashed.sqlite');
   start((record) => {
     for (let hour = 0; hour < 3; hour++) countOn(record);
     add(record, 'new');
-    copyFileSync(file === 'copy' ? copy : path, crashed);
-    for (const part of ['-wal', '-shm', '.starts']) copyFileSync(path + part, crashed + part);
+    const whole = { isCopy: false, accounts: [{ id: 'old' }, { id: 'new' }] };
+    expect(startAfterCrash(path)).toEqual(whole);
+    expect(startAfterCrash(copy)).toEqual({ isCopy: true, accounts: [{ id: 'old' }] });
   });
-  path = crashed;
-  setAsideLogOfNewer(path);
-  const told: unknown[] = [];
-  const isTold = start(
-    (record) => void told.push(...rowsOf(record, 'SELECT id FROM account ORDER BY id DESC')),
-  );
-  expect([told, isTold]).toEqual([names.map((id) => ({ id })), isCopy]);
+
+  // The copy has its own log from now on, whose count is far ahead of the file's.
+  copyFileSync(copy, path);
+  const isCopy = start((record) => {
+    add(record, 'later');
+    const whole = { isCopy: false, accounts: [{ id: 'old' }, { id: 'later' }] };
+    expect(startAfterCrash(path)).toEqual(whole);
+  });
+  expect(isCopy).toBe(true);
 });
 
 test('what is counted in a transaction that is taken back makes no copy of the record', () => {
