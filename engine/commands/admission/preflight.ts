@@ -1,3 +1,4 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
 import { strategyAuthorityProblem } from '#engine/db/holdings/authority.ts';
 import { casketQuantity, type ItemRow, isTradeProtected } from '#engine/db/holdings/items.ts';
 import { isCannotTradeRow } from '#engine/db/holdings/keys.ts';
@@ -7,6 +8,7 @@ import {
   namingItem,
   obstaclesTo,
 } from '#engine/db/holdings/use-guards.ts';
+import { mayComeBack } from '#engine/db/holdings/with-market.ts';
 import { communityEvidence } from '#engine/db/trades/evidence.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';
 import { correctsOpenRequest } from '#engine/db/work/open-requests.ts';
@@ -53,7 +55,7 @@ export function preflight(
     if (isMissed(context, kind, item, member)) {
       // The others need not wait for it. At its dispatch it is left out by name.
       if (mode === 'submit') continue;
-      return namingItem(member.localId, misplaced(item));
+      return namingItem(member.localId, whyMissed(database, item));
     }
     const problem =
       itemProblem(context, kind, item) ??
@@ -83,6 +85,12 @@ function isMissed(
   return !correctsOpenRequest(database, kind, member);
 }
 
+function whyMissed(record: RecordConnection, item: ItemRow): string {
+  return mayComeBack(record, item.account_id, item.local_id)
+    ? 'Item was for sale on Steam and is not back in the inventory yet; ask again once it is there'
+    : misplaced(item);
+}
+
 /**
  * Why nothing is left to do of a whole request: all that it names is gone. Where one may still lie in a
  * storage unit, the request is taken on, and the units are looked into first.
@@ -102,8 +110,9 @@ export function goneProblem(
     );
   };
   const [first] = members;
-  if (first === undefined || !members.every(isGone)) return null;
-  return namingItem(first.localId, misplaced({ location: 'MISSING' }));
+  const item = first && database.itemByLocalId(first.accountId, first.localId);
+  if (item === undefined || !members.every(isGone)) return null;
+  return namingItem(item.local_id, whyMissed(database, item));
 }
 
 export function fillsMainInventory(kind: SteamCommandKind): boolean {

@@ -38,6 +38,7 @@ test.each([
   ['was made, and waits for the phone', 'silent', 'phone', TAKEN_OFF_FIRST],
   ['was made a minute late', 'slow', '', TAKEN_OFF_FIRST],
   ['was made, and the desk was killed', 'silent', 'kill', TAKEN_OFF_FIRST],
+  ['was made, and the clock was set back', 'silent', 'clock', TAKEN_OFF_FIRST],
   ['was never heard of', 'lost', '', ['1590', '159000']],
   ['was never heard of, and the desk was killed', 'lost', 'kill', ['1590', '159000']],
 ] as const)(
@@ -52,6 +53,7 @@ test.each([
       reason: 'Waiting for Steam to show what became of the earlier price',
     });
     if (also === 'kill') await desk.restart();
+    if (also === 'clock') rig.setDeskClock(-60 * MINUTE);
     await rig.until(() => prices().includes(159_000), 60 * MINUTE);
     market.confirm(accountId);
     await rig.until(() => hops().every(({ state }) => state === 'DONE'), 60 * MINUTE);
@@ -73,6 +75,7 @@ test.each([
   ['was made, and waits for the phone', 'silent', 'phone'],
   ['was made a minute late', 'slow', ''],
   ['was made, and the desk was killed', 'silent', 'kill'],
+  ['was made, and the clock was set back', 'silent', 'clock'],
   ['was made, and its correction was stopped first', 'silent', 'correct'],
 ] as const)(
   'a listing that is stopped before Steam has answered is taken off: it %s',
@@ -82,6 +85,7 @@ test.each([
     if (also === 'correct') await (await correct(159_000)).stop();
     await slip.stop();
     if (also === 'kill') await desk.restart();
+    if (also === 'clock') rig.setDeskClock(-60 * MINUTE);
     await rig.until(() => sent.includes('taken off'), 10 * MINUTE);
     await rig.clock.forward(30 * MINUTE);
     expect([sent, market.listings(accountId)]).toEqual([['1590', 'taken off'], []]);

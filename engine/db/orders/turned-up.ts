@@ -6,7 +6,7 @@ import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { setCommandMember } from '#engine/db/work/commands.ts';
-import { MADE_WITHIN_MS, marketShowsBy } from '#engine/db/work/evidence.ts';
+import { MADE_WITHIN_MS, marketShowsBy, provesAction } from '#engine/db/work/evidence.ts';
 import { finishCommand } from '#engine/db/work/members.ts';
 import { type StepRow, settleStep } from '#engine/db/work/steps.ts';
 import type { VenueOrderRow } from './orders.ts';
@@ -17,7 +17,8 @@ import type { VenueOrderRow } from './orders.ts';
 /** Whose listing of an item is asked for: a hop's, or that of a member that has none yet. */
 type Asking = Pick<StepRow, 'command_id' | 'account_id' | 'local_id'>;
 
-// An item that was known to be listed when this was asked for would have been refused then.
+// An item that was known to be listed when this was asked for would have been refused then. What was
+// asked for later than now is from before the clock was set back, and its time says nothing.
 const IN_THE_WAY = sql`
   SELECT listing.venue_order_id
   FROM venue_order AS listing
@@ -29,7 +30,8 @@ const IN_THE_WAY = sql`
   JOIN command AS newer ON newer.id = @command_id
   WHERE listing.account_id = @account_id AND listing.local_id = @local_id
     AND listing.venue = 'steam' AND +listing.side = 'SELL' AND listing.gone_obs IS NULL
-    AND older.rowid < newer.rowid AND shown.finished_at >= newer.created_at
+    AND older.rowid < newer.rowid
+    AND (shown.finished_at >= newer.created_at OR newer.created_at > @now)
   LIMIT 1
 `;
 
@@ -38,7 +40,7 @@ export function listingInTheWay(
   record: RecordConnection,
   { command_id, account_id, local_id }: Asking,
 ): string | null {
-  const asking = { command_id, account_id, local_id };
+  const asking = { command_id, account_id, local_id, now: record.now() };
   return record.statement<[object], string>(IN_THE_WAY).pluck().get(asking) ?? null;
 }
 
@@ -110,6 +112,8 @@ export function isListedByHand(
       ? undefined
       : previousCompleteObservation(record, accountId, marketRef.surface, seenBy);
   return (
-    missedBy !== undefined && missedBy.started_at >= marketShowsBy(record, request, MADE_WITHIN_MS)
+    missedBy !== undefined &&
+    provesAction(record, request, missedBy, false) &&
+    missedBy.started_at >= marketShowsBy(record, request, MADE_WITHIN_MS)
   );
 }

@@ -118,6 +118,19 @@ test.each(['a rifle', 'a case'] as const)(
   },
 );
 
+test('an item that Steam has yet to give back is not told to be gone from the account', async () => {
+  const { rig, submit, market, price, state } = await listed('a rifle', true);
+  market.account('anna').returnsAfterMs = 60 * MINUTE;
+  const [listing] = market.listings('anna');
+  await rig.ask({ type: 'listing.remove', accountId: 'anna', listingId: listing?.id ?? '' });
+  await rig.clock.forward(5 * MINUTE);
+  const commandId = await submit('LIST', price(700));
+  await rig.until(() => state(commandId) === 'PARTIAL');
+  const { rows } = await rig.ask({ type: 'work.open', accountIds: ['anna'] });
+  const told = rows.find((row) => row.commandId === commandId);
+  expect(told?.reason).toContain('is not back in the inventory yet');
+});
+
 test.each(['RELIST', 'DELIST_TO_STORE'] as const)(
   'a %s that waited for a day lapses, and leaves the listing as it is',
   async (kind) => {
