@@ -1,6 +1,7 @@
 import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
 import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { otherWalletProblem } from '#shared/money/currencies.ts';
 import type { CommandContext } from '../context.ts';
@@ -55,4 +56,16 @@ export function outdatedWish(
   if (tooOld !== null) return tooOld;
   const { currency }: Partial<MemberInput> = JSON.parse(member.input_json ?? '{}');
   return otherCurrencyProblem(context, { accountId: member.account_id, currency });
+}
+
+/** The same for one of its hops. */
+export function outdatedHop(
+  context: CommandContext,
+  { member, hop }: { member: CommandMemberRow; hop: StepRow },
+): string | null {
+  // What was taken off the market for it is stored however late. A price that was corrected is taken off
+  // also where the new one can no longer be asked for.
+  const isCorrected =
+    hop.kind === 'DELIST' && context.database.command(hop.command_id)?.kind === 'LIST';
+  return hop.kind === 'STORE' || isCorrected ? null : outdatedWish(context, member);
 }

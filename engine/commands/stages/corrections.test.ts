@@ -94,6 +94,17 @@ test.each([
   },
 );
 
+test('a wrong price is taken off also where its correction has waited for a day', async () => {
+  const { rig, market, correct, sent } = await openWithSlip('silent');
+  const correction = await correct(159_000);
+  rig.restart();
+  await rig.clock.forward(25 * 60 * MINUTE);
+  await rig.connect();
+  const ends = await correction.ended();
+  expect(ends.at(-1)?.[1]).toMatch(/^Asked for on .* and not sent since; ask again/);
+  expect([sent, market.listings(accountId)]).toEqual([['1590', 'taken off'], []]);
+});
+
 test('what its owner lists by hand after a stop is left alone, at the same price too', async () => {
   const { rig, market, slip, prices } = await openWithSlip('lost');
   await slip.stop();

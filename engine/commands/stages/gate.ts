@@ -1,6 +1,5 @@
 import { type Obstacle, obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { mayComeBack } from '#engine/db/holdings/with-market.ts';
-import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import { openPriceRequest } from '#engine/db/work/open-requests.ts';
@@ -35,9 +34,9 @@ export function hopGate(
   const reached: Gate = { kind: 'done', observationId: item?.location_obs ?? null };
   if (previous === undefined) {
     if (isThere) return reached;
-    // Steam is never asked for two prices at once. A wish that has grown old begins, and is refused.
+    // Steam is never asked for two prices at once. However old, a correction takes the wrong price off.
     const open = openPriceRequest(database, accountId, localId);
-    if (open && askedLongAgo(hop.created_at, now()) === null) return { kind: 'wait', for: open };
+    if (open) return { kind: 'wait', for: open };
     if (move === undefined && work.soldUnder(hop)) return { kind: 'sold' };
     const listing = hop.kind === 'EDIT_PRICE' && orders.openSteamListingFor(accountId, localId);
     const isPriced =

@@ -3,7 +3,7 @@ import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
-import { outdatedWish } from '../admission/asked-prices.ts';
+import { outdatedHop } from '../admission/asked-prices.ts';
 import { admitHop, isMoveHop } from '../admission/hops.ts';
 import type { CommandContext } from '../context.ts';
 import { advancePriceEdit } from '../price-edits/advance.ts';
@@ -34,9 +34,7 @@ export async function advanceMember(
   if (isAboutListing && !orders.openSteamListingFor(accountId, localId) && work.soldUnder(hop)) {
     return work.endBySale(member, now());
   }
-  // What was taken off the market for it is stored however late.
-  const isOfMarket = hop.kind !== 'STORE';
-  const outdated = isOfMarket && action.state === 'READY' && outdatedWish(context, member);
+  const outdated = action.state === 'READY' && outdatedHop(context, turn);
   if (outdated) return context.steps.refuse(action.id, outdated, now());
   if (hop.kind === 'EDIT_PRICE') return advancePriceEdit(context, round, turn);
   if (action.state !== 'READY') {

@@ -15,7 +15,7 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import { CircuitOpen } from '#engine/kernel/breaker.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
-import { outdatedWish } from '../admission/asked-prices.ts';
+import { outdatedHop } from '../admission/asked-prices.ts';
 import { type CommandContext, isGcConnected } from '../context.ts';
 import { reflect } from './reflect.ts';
 import { noteForProof, type StageRound, searchFor, type Turn } from './round.ts';
@@ -89,7 +89,7 @@ export async function sendToMarket(
   let answer: MutationAnswer;
   try {
     // Since its turn began, a look at the wallet may have shown another currency.
-    const outdated = outdatedWish(context, turn.member);
+    const outdated = outdatedHop(context, turn);
     if (outdated !== null) throw new Error(outdated);
     answer = await execute(context, turn.action);
   } catch (error) {
