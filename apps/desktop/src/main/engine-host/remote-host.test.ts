@@ -215,9 +215,9 @@ test.each<[string, HostFault]>([
     await expect(client.invoke({ type: 'command.stop', commandId })).resolves.toBeDefined();
     expect(new Set(carriedOut)).toEqual(new Set(['command.stop']));
     await host.stop();
-    await expect(client.invoke({ type: 'command.stop', commandId })).rejects.toThrow(
-      'ECONNREFUSED',
-    );
+    // An ask that meets the old line as it closes may have been heard.
+    const refusal = () => client.invoke({ type: 'command.stop', commandId }).catch(String);
+    await expect.poll(refusal).toContain('ECONNREFUSED');
   },
 );
 
