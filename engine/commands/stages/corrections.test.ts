@@ -94,6 +94,14 @@ test.each([
   },
 );
 
+test('a wrong price is taken off also where only its correction was stopped', async () => {
+  const { rig, market, slip, correct, sent } = await openWithSlip('silent');
+  await (await correct(159_000)).stop();
+  expect(await slip.ended()).toEqual([['FAILED', 'Superseded by a later request']]);
+  await rig.clock.forward(30 * MINUTE);
+  expect([sent, market.listings(accountId)]).toEqual([['1590', 'taken off'], []]);
+});
+
 test('a wrong price is taken off also where its correction has waited for a day', async () => {
   const { rig, market, correct, sent } = await openWithSlip('silent');
   const correction = await correct(159_000);

@@ -1,4 +1,5 @@
 import { takeBackAlike } from '#engine/db/holdings/lineage.ts';
+import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
@@ -25,7 +26,7 @@ export async function advanceMember(
   const { database, orders, work, now } = context;
   const { account_id: accountId, local_id: localId } = member;
   takeBackAlike(database, accountId, localId);
-  const hop = begunHop(context, member, round.run.stage.ordinal);
+  const hop = begunHop(context, round, member);
   const action = hop && work.actionOf(hop);
   if (hop === undefined || action === undefined) return;
   const turn = { member, hop, action };
@@ -52,10 +53,11 @@ export async function advanceMember(
 /** The member's open hop at this ordinal, once it has its action. */
 function begunHop(
   context: CommandContext,
+  round: StageRound,
   member: CommandMemberRow,
-  ordinal: number,
 ): StepRow | undefined {
   const { steps, work, now } = context;
+  const { ordinal } = round.run.stage;
   const chainNow = () => steps.hopsOf(member.command_id, member.account_id, member.local_id);
   for (const hop of chainNow()) reflect(context, hop);
   const chain = chainNow();
@@ -69,6 +71,8 @@ function begunHop(
     case 'wait':
       // Nobody is to confirm a price any more that has been corrected.
       if (awaitsConfirmation(gate.for)) context.withdrawals.withdrawOnStop([gate.for]);
+      // For a request that was given up nobody else looks.
+      if (gate.for?.state === 'FAILED') round.searches.add(marketRef);
       return undefined;
     case 'sold':
       work.endBySale(member, now());

@@ -136,14 +136,20 @@ function unseenListing(record: RecordConnection, { accountId, localId }: Item): 
 }
 
 /** Nobody follows any more what Steam put off once another request has taken its place. */
+export function replacedRequests(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+): ActionRow[] {
+  return record.statement<[object], ActionRow>(REPLACED_REQUESTS).all({ accountId, localId });
+}
+
 export function mayBeListedUnseen(
   record: RecordConnection,
   accountId: string,
   localId: string,
 ): boolean {
-  const replaced = record
-    .statement<[object], ActionRow>(REPLACED_REQUESTS)
-    .all({ accountId, localId });
+  const replaced = replacedRequests(record, accountId, localId);
   if (replaced.length === 0) return false;
   const walk = latestCompleteObservation(record, accountId, 'steam-market');
   return !replaced.every((request) => walk && provesAction(record, request, walk, true));

@@ -1,8 +1,14 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { replacedRequests } from '#engine/db/holdings/holders.ts';
+import { itemByLocalId } from '#engine/db/holdings/items.ts';
+import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
+import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { type ActionRow, inFlightActions, isUnresolved } from './actions.ts';
+import { latestAttempt } from './attempts.ts';
 import type { ChangeKind } from './change-kinds.ts';
 import { isTakenBack } from './commands.ts';
 import { takenMeanwhile } from './enqueue.ts';
+import { marketShowsBy } from './evidence.ts';
 import { actionParams } from './goals.ts';
 import { step } from './steps.ts';
 import { isActionUnsent } from './unsent.ts';
@@ -13,6 +19,30 @@ const PRICING: Readonly<Record<string, ChangeKind>> = {
   REPRICE: 'UPDATE_SELL_LISTING_PRICE',
 };
 
+/** Just after a listing was made, Steam may show an old page. */
+const SHOWN_WITHIN_MS = 20_000;
+
+/**
+ * A listing that Steam put off, where the item has left the inventory: Steam may have made it all the
+ * same, and keep the item. Only a look at the market tells.
+ */
+function perhapsKeptFor(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+): ActionRow | undefined {
+  if (itemByLocalId(record, accountId, localId)?.location !== 'MISSING') return undefined;
+  const walk = latestCompleteObservation(record, accountId, marketRef.surface);
+  const putOff = [
+    ...inFlightActions(record, accountId, `item:${localId}`),
+    ...replacedRequests(record, accountId, localId),
+  ].filter(({ id, kind }) => kind === PRICING.LIST && latestAttempt(record, id)?.retry_after);
+  return putOff.find(
+    (request) =>
+      walk === undefined || walk.started_at < marketShowsBy(record, request, SHOWN_WITHIN_MS),
+  );
+}
+
 /**
  * The request that may have put an item on the Steam market, or changed its price there, as long as
  * nobody knows whether it has: Steam has yet to answer it, or to show what came of it.
@@ -22,12 +52,13 @@ export function openPriceRequest(
   accountId: string,
   localId: string,
 ): ActionRow | undefined {
-  return inFlightActions(record, accountId, `item:${localId}`).find(
+  const unexplained = inFlightActions(record, accountId, `item:${localId}`).find(
     (sent) =>
       Object.values(PRICING).includes(sent.kind) &&
       isUnresolved(sent) &&
       !isActionUnsent(record, sent),
   );
+  return unexplained ?? perhapsKeptFor(record, accountId, localId);
 }
 
 /** Whether a command that prices an item has to wait for what is out. */

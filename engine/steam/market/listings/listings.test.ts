@@ -136,18 +136,18 @@ test('a listing that is repriced elsewhere before it is seen is not told at the 
   ]);
 });
 
-test.each([
-  [false, 'It is listed now for you to receive 5.00 JPY, and not at this price'],
-  [true, expect.stringMatching(/^It would be listed .* 5\.00 JPY, and not .* Decline it/)],
-])(
-  'a listing is not as asked for where the wallet has just changed its money (waits for the phone: %s)',
-  async (waits, told) => {
-    const { market, lookAtAll, submit } = await openMarketDesk();
+test.each([false, true])(
+  'a listing in other money is taken off where the wallet has just changed it (waits for the phone: %s)',
+  async (waits) => {
+    const { rig, market, lookAtAll, submit } = await openMarketDesk();
     market.account(accountId).confirms.listings = waits;
     await lookAtAll();
     // Five dollars are five yen now, and the desk saw the wallet a moment ago.
     market.changeCurrency(accountId, 8);
+    const told = expect.stringMatching(/^Steam listed it .* 5\.00 JPY, .* taken off the market/);
     expect(await (await submit('LIST', 500)).ended()).toEqual([['FAILED', told]]);
+    const standing = () => [...market.listings(accountId), ...market.waiting(accountId)];
+    await rig.until(() => standing().length === 0);
   },
 );
 

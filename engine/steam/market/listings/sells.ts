@@ -18,7 +18,7 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { type ActionRow, actionOfHop } from '#engine/db/work/actions.ts';
 import { type AttemptRow, attemptsOf } from '#engine/db/work/attempts.ts';
 import { isTakenBack } from '#engine/db/work/commands.ts';
-import { isItemAskedForAgain } from '#engine/db/work/enqueue.ts';
+import { isItemAskedForAgain, isPriceCorrected } from '#engine/db/work/enqueue.ts';
 import {
   actionAnsweredAt,
   communityLook,
@@ -32,6 +32,7 @@ import {
   preconditionGrades,
   requirePreconditions,
 } from '#engine/db/work/preconditions.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
@@ -76,7 +77,7 @@ type Verdict =
   /** It was on the market, and is no more. */
   | { kind: 'has-ended' }
   /** It is there otherwise than asked, or its owner has taken it back before any walk. */
-  | { kind: 'not-as-asked'; reason: string }
+  | { kind: 'not-as-asked'; reason: string; inOtherMoney?: SteamListingRow }
   | { kind: 'never-listed' }
   | { kind: 'perhaps-sold' };
 
@@ -189,17 +190,18 @@ export class Sells {
         break;
       case 'waits-for-phone':
         database.markObservedApplied(actionId, walk.id);
-        if (action.resolution === null) this.takeOffStopped(action, walk);
+        if (action.resolution === null) this.takeOffUnwanted(action, walk);
         break;
       case 'listed':
         database.resolveAction(action, walk.id, true, now());
-        this.takeOffStopped(action, walk);
+        this.takeOffUnwanted(action, walk);
         break;
       case 'has-ended':
         this.endShown(action, walk);
         break;
       case 'not-as-asked':
-        this.fail(action, walk, verdict.reason);
+        if (!verdict.inOtherMoney || !this.takeOffInOtherMoney(action, walk, verdict.inOtherMoney))
+          this.fail(action, walk, verdict.reason);
         break;
       case 'never-listed':
         recordNotApplied(database, action, walk.id, 'Steam never showed the listing');
@@ -221,14 +223,18 @@ export class Sells {
     if (listing?.gone_obs === null) {
       const isShown = listing.last_seen_obs === walk.id;
       if (!isShown || !provesAction(database, action, walk, false)) return { kind: 'too-early' };
+      // The number is right, and the wallet has changed its money since.
+      const isOtherMoney =
+        listing.price_cents === asked.priceReceiveCents && !isInMoneyMeant(listing, asked);
+      const inOtherMoney = isOtherMoney ? listing : undefined;
       if (listing.raw_bucket === 'PENDING_CONFIRMATION') {
         if (isInMoneyMeant(listing, asked)) return { kind: 'waits-for-phone' };
         const reason = `It would be listed ${receivedFor(listing)}, and not at this price. Decline it in the Steam app, or ignore the e-mail`;
-        return { kind: 'not-as-asked', reason };
+        return { kind: 'not-as-asked', reason, inOtherMoney };
       }
       if (isAsAsked(listing, asked)) return { kind: 'listed' };
       const reason = `It is listed now ${receivedFor(listing)}, and not at this price`;
-      return { kind: 'not-as-asked', reason };
+      return { kind: 'not-as-asked', reason, inOtherMoney };
     }
     if (!provesAction(database, action, walk, true)) return { kind: 'too-early' };
     if (listing !== undefined) {
@@ -249,8 +255,8 @@ export class Sells {
     return this.verdictOnAbsent(action, walk);
   }
 
-  private isInTheWay({ step_id: stepId }: ActionRow): boolean {
-    const hop = stepId === null ? undefined : this.steps.step(stepId);
+  private isInTheWay(action: ActionRow): boolean {
+    const hop = this.hopOf(action);
     return hop !== undefined && this.book.listingInTheWay(hop) !== null;
   }
 
@@ -296,24 +302,56 @@ export class Sells {
     const { database, now } = this.context;
     for (const hop of this.book.tellTurnedUp(walk.account_id, walk.id, now())) {
       const action = actionOfHop(database, hop);
-      if (action !== undefined) this.takeOffStopped(action, walk);
+      if (action !== undefined) this.takeOffUnwanted(action, walk);
     }
   }
 
-  /** Whoever stops a listing while nobody knows whether Steam has made it does not want it for sale. */
-  private takeOffStopped(action: ActionRow, walk: ObservationRow): void {
+  /**
+   * Whoever stops a listing while nobody knows whether Steam has made it does not want it for sale. Nor
+   * does who has corrected its price, whatever became of the correction.
+   */
+  private takeOffUnwanted(action: ActionRow, walk: ObservationRow): void {
     const { database, now } = this.context;
-    const hop = action.step_id === null ? undefined : this.steps.step(action.step_id);
-    if (hop === undefined || !isTakenBack(database, hop.command_id)) return;
-    const listing = this.listingOf(action);
-    if (!listing?.venue_order_id) return;
+    const hop = this.hopOf(action);
+    if (hop === undefined) return;
     const isTaken = database.latestAttempt(action.id)?.outcome === 'SUBMITTED';
-    if (isTaken || isListedByHand(database, action, listing)) return;
-    // What is asked for since takes it off by itself.
-    if (isItemAskedForAgain(database, hop)) return;
-    const end = { reason: listingWorkErrors.stopped, observationId: walk.id };
-    this.steps.end(hop, { state: 'STOPPED', ...end }, now());
-    this.takeOff(action.account_id, listing.venue_order_id);
+    const isStopped = !isTaken && isTakenBack(database, hop.command_id);
+    if (!isStopped && !isPriceCorrected(database, hop)) return;
+    const listingId = this.ownUnwanted(action, hop);
+    if (listingId === null) return;
+    const end = isStopped
+      ? ({ state: 'STOPPED', reason: listingWorkErrors.stopped } as const)
+      : ({ state: 'FAILED', reason: SUPERSEDED_REASON } as const);
+    this.steps.end(hop, { ...end, observationId: walk.id }, now());
+    this.takeOff(action.account_id, listingId);
+  }
+
+  /** 15.90 euros are next to nothing in yen. Answers whether it is taken off by this. */
+  private takeOffInOtherMoney(
+    action: ActionRow,
+    walk: ObservationRow,
+    listing: SteamListingRow,
+  ): boolean {
+    const hop = this.hopOf(action);
+    const listingId = hop ? this.ownUnwanted(action, hop) : null;
+    if (!hop || listingId === null) return false;
+    const reason = `Steam listed it ${receivedFor(listing)}, as the wallet has changed its currency. It is taken off the market; ask again`;
+    this.fail(action, walk, reason);
+    this.steps.end(hop, { state: 'FAILED', reason, observationId: walk.id }, this.context.now());
+    this.takeOff(action.account_id, listingId);
+    return true;
+  }
+
+  /** The listing to take off that is surely the desk's own, unless what is asked for since does so. */
+  private ownUnwanted(action: ActionRow, hop: StepRow): string | null {
+    const { database } = this.context;
+    const listing = this.listingOf(action);
+    if (!listing?.venue_order_id || isListedByHand(database, action, listing)) return null;
+    return isItemAskedForAgain(database, hop) ? null : listing.venue_order_id;
+  }
+
+  private hopOf({ step_id: stepId }: ActionRow): StepRow | undefined {
+    return stepId === null ? undefined : this.steps.step(stepId);
   }
 
   /** Ends a waiting request whose listing has come and gone. */
