@@ -1,3 +1,4 @@
+import { mayComeBack } from '#engine/db/holdings/with-market.ts';
 import { scopeKey } from '#engine/db/reads/surfaces.ts';
 import type { CommandMemberRow, CommandRow } from '#engine/db/work/commands.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';
@@ -6,6 +7,7 @@ import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import type { CommandContext } from '../context.ts';
 import { outdatedWish } from './asked-prices.ts';
 import { admitMember } from './hops.ts';
+import { newListingProblem } from './listing-problems.ts';
 import type { MemberInput } from './members.ts';
 import { preflight } from './preflight.ts';
 
@@ -62,6 +64,13 @@ function expand(context: CommandContext, command: CommandRow, row: CommandMember
   const member: MemberInput | null = JSON.parse(row.input_json ?? 'null');
   if (!member?.localId) {
     context.work.rejectMember(row, NAMES_NO_ITEM);
+    return;
+  }
+  if (asked === 'LIST' && mayComeBack(context.database, row.account_id, row.local_id)) {
+    // What is not back from the market yet is listed once it is.
+    const problem = outdatedWish(context, row) ?? newListingProblem(context, member);
+    if (problem === null) admitMember(context, command.id, asked, member);
+    else context.work.rejectMember(row, problem);
     return;
   }
   // It was taken on as a correction. Its hop begins once it is known what there is to correct.

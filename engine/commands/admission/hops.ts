@@ -1,5 +1,6 @@
 import type { ItemRow } from '#engine/db/holdings/items.ts';
 import type { Consent } from '#engine/db/holdings/use-guards.ts';
+import { mayComeBack } from '#engine/db/holdings/with-market.ts';
 import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import type { PriceChangeParams } from '#engine/db/orders/price-changes.ts';
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
@@ -89,7 +90,8 @@ export function admitMember(
       });
       const move = moveOf(hop);
       const isThere = move !== undefined && placeFor(move, item) === 'done';
-      const waits = awaitsPriceRequest(database, kind, member);
+      const waits =
+        awaitsPriceRequest(database, kind, member) || mayComeBack(database, accountId, localId);
       if (ordinal === 0 && !isThere && !waits) admitHop(context, hop, localId);
     }
   });

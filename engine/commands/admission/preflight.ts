@@ -106,6 +106,8 @@ export function goneProblem(
     return (
       item !== undefined &&
       isMissed(context, kind, item, member) &&
+      // What the market gives back is listed once it is there.
+      !(kind === 'LIST' && mayComeBack(database, item.account_id, item.local_id)) &&
       looksForMissing(database, item).length === 0
     );
   };

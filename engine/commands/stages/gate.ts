@@ -38,6 +38,7 @@ export function hopGate(
     const open = openPriceRequest(database, accountId, localId);
     if (open) return { kind: 'wait', for: open };
     if (move === undefined && work.soldUnder(hop)) return { kind: 'sold' };
+    if (hop.kind === 'LIST' && isLeavingMarket(context, hop)) return { kind: 'wait' };
     const listing = hop.kind === 'EDIT_PRICE' && orders.openSteamListingFor(accountId, localId);
     const isPriced =
       listing && listing.price_cents === stepParams<HopParams>(hop)?.priceReceiveCents;
@@ -64,4 +65,17 @@ export function hopGate(
   if (isThere) return reached;
   if (mayComeBack(database, accountId, localId)) return { kind: 'wait' };
   return item?.asset_id && item.location === 'MAIN' ? { kind: 'ready' } : taken;
+}
+
+/** Whether the item is being taken off the market for an earlier request, or is not back from there yet. */
+function isLeavingMarket(
+  { database }: CommandContext,
+  { account_id: accountId, local_id: localId }: StepRow,
+): boolean {
+  if (localId === null) return false;
+  const isLeaving = ({ holder }: Obstacle) => holder.kind === 'sent-change' && holder.isDelist;
+  return (
+    mayComeBack(database, accountId, localId) ||
+    obstaclesTo(database, accountId, localId, 'steam-list').some(isLeaving)
+  );
 }

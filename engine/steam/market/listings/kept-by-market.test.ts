@@ -119,16 +119,32 @@ test.each(['a rifle', 'a case'] as const)(
 );
 
 test('an item that Steam has yet to give back is not told to be gone from the account', async () => {
-  const { rig, submit, market, price, state } = await listed('a rifle', true);
+  const { rig, submit, market, item, state } = await listed('a rifle', true);
   market.account('anna').returnsAfterMs = 60 * MINUTE;
   const [listing] = market.listings('anna');
   await rig.ask({ type: 'listing.remove', accountId: 'anna', listingId: listing?.id ?? '' });
   await rig.clock.forward(5 * MINUTE);
-  const commandId = await submit('LIST', price(700));
+  const stored = item.map((member) => ({ ...member, destinationCasketId: BOX }));
+  const commandId = await submit('STORE', stored);
   await rig.until(() => state(commandId) === 'PARTIAL');
   const { rows } = await rig.ask({ type: 'work.open', accountIds: ['anna'] });
   const told = rows.find((row) => row.commandId === commandId);
   expect(told?.reason).toContain('is not back in the inventory yet');
+});
+
+test('an item that Steam has yet to give back is listed at the last price asked for once it is', async () => {
+  const { rig, submit, market, price, done } = await listed('a rifle', true);
+  market.account('anna').returnsAfterMs = 60 * MINUTE;
+  await submit('RELIST', price(600), { force: true });
+  await rig.clock.forward(5 * MINUTE);
+  const commandId = await submit('LIST', price(700));
+  await rig.clock.forward(5 * MINUTE);
+  const { rows } = await rig.ask({ type: 'work.open', accountIds: ['anna'] });
+  const told = rows.find((row) => row.commandId === commandId);
+  expect(told?.reason).toBe('Waiting for Steam to give the item back after its listing ended');
+  await rig.clock.forward(60 * MINUTE);
+  await done(commandId);
+  expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
 });
 
 test.each(['RELIST', 'DELIST_TO_STORE'] as const)(
