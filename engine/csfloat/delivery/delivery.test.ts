@@ -219,6 +219,25 @@ test('a send that timed out but made its offer is not repeated, and CSFloat hear
   expect(sale.steam_offer.id).toBe(offers()[0]?.id);
 });
 
+test('who does not press again hears within minutes that a send has made no offer', async () => {
+  const { rig, web, sends, press, hops, id, restart } = await accepted();
+  const waiting = async () => {
+    const { rows } = await rig.ask({ type: 'waiting.open', accountIds: [accountId] });
+    return rows.map(({ kind, wants }) => `${kind} ${wants}`);
+  };
+  web.arrange('trade-send', 'down');
+  await press();
+  expect(await waiting()).toEqual([]);
+  await rig.clock.forward(10 * MINUTE_MS);
+  await restart();
+  expect(hops(id).at(-1)).toMatch(
+    /^SEND QUEUED: Steam shows no offer for this sale\. Deliver this sale once more until .+, or it fails\.$/,
+  );
+  expect([sends.length, await waiting()]).toEqual([1, ['CSFLOAT_SALE send']]);
+  await press();
+  expect([sends.length, await waiting()]).toEqual([2, []]);
+});
+
 test('a send that made no offer is repeated after half a minute has shown that, three times in all', async () => {
   const { web, sends, press } = await accepted();
   web.arrange('trade-send', 'down', 3);

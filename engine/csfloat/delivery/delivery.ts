@@ -35,7 +35,13 @@ import {
 } from './ending.ts';
 import { Delivery } from './hops.ts';
 import { endOfSale, isCancelAsked, readSale } from './sale.ts';
-import { awaitSeller, deliverPending, followEndedOffer, isPartlyUnpaid } from './sending.ts';
+import {
+  awaitSeller,
+  deliverPending,
+  followEndedOffer,
+  followUnheardSend,
+  isPartlyUnpaid,
+} from './sending.ts';
 
 const deliveryEvidenceSurfaces: readonly Surface[] = [
   'csfloat-account-status',
@@ -246,9 +252,12 @@ export class CsfloatDeliveryService {
 
   private async repeat(delivery: Delivery): Promise<void> {
     // A press or a stop may have come while the account was busy.
-    const { hop, atMs } = delivery.unfinished() ?? { atMs: NEVER };
-    if (hop === undefined || atMs > nowMsOf(this.context)) return;
-    if (hop.kind !== 'CSFLOAT_CANNOT_DELIVER') await this.step(delivery, hop);
+    const unfinished = delivery.unfinished();
+    if (unfinished === undefined || unfinished.atMs > nowMsOf(this.context)) return;
+    const { hop } = unfinished;
+    if (unfinished.isToLookFor) {
+      if (await this.review(delivery)) await followUnheardSend(delivery);
+    } else if (hop.kind !== 'CSFLOAT_CANNOT_DELIVER') await this.step(delivery, hop);
     else if (hop.state === 'RETRYING') await this.declare(delivery);
     else await this.review(delivery);
   }

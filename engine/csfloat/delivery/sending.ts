@@ -44,14 +44,19 @@ const ENDINGS: Partial<Record<TradeOfferRow['status'], string>> = {
 
 /** What became of the offer, and what its seller can still do about the sale. */
 function endedOfferText(delivery: Delivery, offer: TradeOfferRow): string {
-  const { context, accountId, terms } = delivery;
   const ended = ENDINGS[offer.status] ?? 'The Steam offer ended';
+  if (hasEndedForAnother(delivery, offer)) return toDeliverAgain(delivery, ended);
+  const until = untilDeadline(delivery);
+  return `${ended}. Send the item from CSFloat's page of the sale${until}, or the sale fails.`;
+}
+
+const toDeliverAgain = (delivery: Delivery, why: string): string =>
+  `${why}. Deliver this sale once more${untilDeadline(delivery)}, or it fails.`;
+
+function untilDeadline({ context, accountId, terms }: Delivery): string {
   const sale = context.ledger.trade(accountId, terms.tradeId);
   const { deadlineAt } = parseJsonObject(sale?.data_json);
-  const until = typeof deadlineAt === 'string' ? ` until ${deadlineAt}` : '';
-  if (hasEndedForAnother(delivery, offer))
-    return `${ended}. Deliver this sale once more${until}, or it fails.`;
-  return `${ended}. Send the item from CSFloat's page of the sale${until}, or the sale fails.`;
+  return typeof deadlineAt === 'string' ? ` until ${deadlineAt}` : '';
 }
 
 /** The sale was accepted, here or on CSFloat. Its item goes out with the seller's next press. */
@@ -120,6 +125,15 @@ export async function deliverPending(
   }
   if (sale.trade.offerId === offer.offer_id) delivery.finish(NOTIFY, sale.read);
   else await notify(delivery, sale, offer.offer_id);
+}
+
+/** The seller waits for his buyer, and may have sent him nothing. It goes out again with his next press. */
+export async function followUnheardSend(delivery: Delivery): Promise<void> {
+  const look = await settleSend(delivery);
+  const hop = delivery.openHop(SEND);
+  if (look.kind !== 'absent' || hop?.state !== 'RETRYING' || delivery.isStopped()) return;
+  const { steps, now } = delivery.context;
+  steps.setState(hop.id, 'QUEUED', now(), toDeliverAgain(delivery, noOfferText));
 }
 
 /** Brings the send hop to what Steam's offers show of it. */
