@@ -499,6 +499,8 @@ CREATE INDEX IF NOT EXISTS item_identity_match ON item(
   tradable_after, trade_protected_until
 );
 CREATE INDEX IF NOT EXISTS item_account_paint_wear ON item(account_id, paint_wear);
+CREATE INDEX IF NOT EXISTS item_first_sight ON item(account_id, first_seen_obs)
+  WHERE location <> 'MISSING';
 CREATE INDEX IF NOT EXISTS history_listing_page
   ON market_history(account_id, listing_id, occurred_at, event_id);
 CREATE INDEX IF NOT EXISTS history_type_page

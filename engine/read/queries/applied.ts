@@ -64,9 +64,13 @@ export function carrierConditions(
   accounts: Sql,
 ): Query[] {
   return wantedAccessories(requirements).map(({ sql: wanted, params }) => ({
-    sql: sql`item.local_id IN (
-      SELECT applied.local_id FROM item_accessory AS applied
-      WHERE applied.account_id IN ${accounts} AND ${wanted}
+    sql: sql`item.rowid IN (
+      SELECT unit.rowid
+      FROM (
+        SELECT DISTINCT account_id, local_id FROM item_accessory AS applied
+        WHERE account_id IN ${accounts} AND ${wanted}
+      ) AS carrier CROSS JOIN item AS unit
+        ON unit.account_id = carrier.account_id AND unit.local_id = carrier.local_id
     )`,
     params,
   }));

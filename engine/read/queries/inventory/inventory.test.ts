@@ -128,7 +128,7 @@ describe('a page of units', () => {
 });
 
 describe('a large inventory', () => {
-  // Such pages are found by the indexes over wear and kind, not by ordering every unit.
+  // Such pages are found by the indexes over wear, kind and first sight, not by ordering every unit.
   const kindOf = (unit: number) => `7:${unit % 40}:4:`;
   const bandOf = (wear: number | null) =>
     wear === null ? '' : [0.07, 0.15, 0.38, 0.45, 2].findIndex((limit) => wear < limit);
@@ -167,6 +167,37 @@ describe('a large inventory', () => {
         });
       const found = walk({ sort, direction, keyOrder: names, pageSize: 250 });
       expect(found.flat()).toEqual(expected.map(([, , , id]) => id));
+    }
+  });
+
+  test('is paged by first sight without a gap', () => {
+    // Reads end in another order than they began, and some of one account at the same time.
+    const times = Array.from({ length: 61 }, (_, walk) => `2026-01-${10 + ((walk * 7) % 23)}`);
+    const units = record.transaction(() => {
+      const walks = times.map((finished_at, walk) => {
+        const account = walk % 2 ? 'anna' : 'ben';
+        return { finished_at, account, id: putObservation(record, account, 'gc', { finished_at }) };
+      });
+      return Array.from({ length: 9000 }, (_, index) => {
+        const { finished_at, account, id } = walks[(index * 7) % 61] as (typeof walks)[number];
+        const location = ['CASKET', 'CASKET', 'CASKET', 'MAIN', 'MISSING'][index % 5] as string;
+        put(`unit-${index}`, { first_seen_obs: id, location }, account);
+        return { location, place: `${finished_at} ${account} unit-${index}` };
+      });
+    });
+    const idsOf = (locations: string) =>
+      units
+        .filter(({ location }) => locations.includes(location))
+        .map(({ place }) => place)
+        .sort()
+        .map((place) => place.split(' ')[2]);
+    for (const [filter, ids] of [
+      [{}, idsOf('MAIN CASKET')],
+      [{ location: 'CASKET' }, idsOf('CASKET')],
+    ] as const) {
+      const request = { sort: 'seen', filter, pageSize: 250 } as const;
+      expect(walk(request).flat()).toEqual(ids);
+      expect(walk({ ...request, direction: 'desc' }).flat()).toEqual(ids.toReversed());
     }
   });
 });

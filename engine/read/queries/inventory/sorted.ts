@@ -3,15 +3,23 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
+import type { InventoryFilter } from '#shared/commands/types.ts';
 import { bandKeySql } from '#shared/items/wear.ts';
 import { appliedAccessoryClauses } from '../applied.ts';
-import { type KeyRow, keysetPage, mergedRows, type Place, rowsInOrder } from '../paging.ts';
+import {
+  type KeyRow,
+  keysetPage,
+  mergedRows,
+  type Order,
+  type Place,
+  rowsInOrder,
+} from '../paging.ts';
+import type { Query } from '../query.ts';
 import { distinctScopeAccounts, sha256Json } from '../scope.ts';
 import { type Choice, choiceOf, chosenParts, type InventoryPageRequest } from './chosen.ts';
 import { inventoryCounts } from './counts.ts';
 import {
   andWhere,
-  hasInventoryFilter,
   queryUnits,
   rowsOfUnits,
   selectUnits,
@@ -40,6 +48,9 @@ const NAMES: Readonly<Record<'keys' | 'kinds', Sql>> = {
 // Joined, as looking it up for each unit by itself takes twice as long.
 const FIRST_SIGHT = sql`LEFT JOIN observation AS sight ON sight.id = item.first_seen_obs`;
 
+const seenSql = (descending: boolean) =>
+  sql`IFNULL(sight.finished_at, ${descending ? sql`''` : sql`'~'`}) AS firstSeen`;
+
 /** The columns that a page is ordered and resumed by. What a unit lacks puts it last either way. */
 function keyColumns(sort: Sort, descending: boolean): Sql {
   const last = (ascending: Sql, otherwise: Sql) => (descending ? otherwise : ascending);
@@ -55,7 +66,7 @@ function keyColumns(sort: Sort, descending: boolean): Sql {
     case 'float':
       return sql`${unit}, ${wear}`;
     case 'seen':
-      return sql`${unit}, IFNULL(sight.finished_at, ${last(sql`'~'`, sql`''`)}) AS firstSeen`;
+      return sql`${unit}, ${seenSql(descending)}`;
   }
 }
 
@@ -79,7 +90,7 @@ export function pageInventorySorted(
     {
       domain: 'inventory',
       query: () =>
-        partsOf(record, accounts, choice, sort).map((units) => {
+        chosenParts(record, accounts, choice).map((units) => {
           const from = sort === 'seen' ? sql`${units.from} ${FIRST_SIGHT}` : units.from;
           const ordered = withList({ ...units, from }, PLACES, places);
           return queryUnits(ordered, keyColumns(sort, descending));
@@ -91,7 +102,9 @@ export function pageInventorySorted(
         if (total.rows < MANY) return undefined;
         const wanted = { record, accounts, choice, descending, after, count };
         if (sort === 'float') return nextByWear(wanted);
-        return byKind ? nextByKind(wanted, sort, keyOrder) : undefined;
+        if (byKind) return nextByKind(wanted, sort, keyOrder);
+        // Main inventories are small, and may have been seen long after all that is stored.
+        return choice.filter.location === 'MAIN' ? undefined : nextBySight(wanted);
       },
       rows: (found) =>
         rowsOfUnits(
@@ -99,28 +112,6 @@ export function pageInventorySorted(
           found.map(({ rowKey }) => String(rowKey)),
         ),
     },
-  );
-}
-
-const SLICE = 40_000;
-const LAST_UNIT = sql`SELECT MAX(rowid) FROM item`;
-
-/** The chosen units in parts that can be put in order one after the other. */
-function partsOf(
-  record: RecordConnection,
-  accounts: readonly string[],
-  choice: Choice,
-  sort: Sort,
-): UnitSelection[] {
-  // No index leads to what was seen first. Over more than a few accounts, reading all units as they
-  // are stored is quicker than being led to each of them.
-  if (sort !== 'seen' || accounts.length < 3 || hasInventoryFilter(choice.filter)) {
-    return chosenParts(record, accounts, choice);
-  }
-  const last = record.statement<[], number | null>(LAST_UNIT).pluck().get() ?? 0;
-  const units = { ...selectUnits(accounts, {}, choice.now), from: sql`item NOT INDEXED` };
-  return Array.from({ length: Math.ceil(last / SLICE) }, (_, slice) =>
-    andWhere(units, sql`item.rowid > ? AND item.rowid <= ?`, slice * SLICE, (slice + 1) * SLICE),
   );
 }
 
@@ -167,9 +158,9 @@ function nextByKind(
   sort: 'keys' | 'kinds',
   keyOrder: readonly string[],
 ): KeyRow[] | undefined {
-  const { record, accounts, choice, descending, after, count } = wanted;
+  const { accounts, choice, descending, after, count } = wanted;
   // Only named kinds are sought, and of their few units each is asked what it carries.
-  const { matchKeys, applied = [], ...others } = choice.filter;
+  const { matchKeys, ...others } = choice.filter;
   const kindOf = (name: string) => (sort === 'kinds' ? name.slice(0, name.lastIndexOf('@')) : name);
   const ordered = new Set(keyOrder.map(kindOf));
   // A filter may name most kinds of the game, and only those in the order matter.
@@ -184,35 +175,114 @@ function nextByKind(
   const start = after === undefined ? 0 : kinds.findIndex(([, , place]) => place === after[1]);
   if (start < 0) return undefined;
 
-  const unit = { accountId: sql`item.account_id`, localId: sql`item.local_id` };
-  const chosen = appliedAccessoryClauses(applied, unit).reduce(
-    (units, carries) => andWhere(units, carries.sql, ...carries.params),
-    selectUnits(accounts, others, choice.now),
-  );
   const ofKind = andWhere(
-    { ...chosen, from: sql`sought CROSS JOIN item INDEXED BY item_identity_match` },
+    {
+      ...selectAskingEach(accounts, others, choice.now),
+      from: sql`sought CROSS JOIN item INDEXED BY item_identity_match`,
+    },
     sql`(${itemIdentitySql}) = sought.match_key AND (${NAMES[sort]}) = sought.name`,
   );
   const columns = sql`
     item.account_id AS accountId, item.local_id AS rowKey, sought.place AS place,
     IFNULL(item.paint_wear, ${descending ? sql`-1` : sql`2`}) AS wear
   `;
-  const found: KeyRow[] = [];
-  let next = start;
-  for (let some = 2; next < kinds.length && some <= MOST_KINDS; some *= 4) {
-    const few = JSON.stringify(kinds.slice(next, next + some));
-    const query = queryUnits(withList(ofKind, SOUGHT, few), columns);
-    found.push(...rowsInOrder(record, query, order, after, count - found.length));
-    if (found.length >= count) return found;
-    next += some;
-  }
-  return undefined;
+  const found = nextInTurn(wanted, order, kinds.slice(start, start + MOST_KINDS), (few) =>
+    queryUnits(withList(ofKind, SOUGHT_KINDS, few), columns),
+  );
+  return found.length < count ? undefined : found;
 }
 
 const MOST_KINDS = 512;
 
-const SOUGHT = sql`
+const SOUGHT_KINDS = sql`
   sought AS MATERIALIZED (
     SELECT value ->> 0 AS match_key, value ->> 1 AS name, value ->> 2 AS place FROM json_each(?)
   )
 `;
+
+// SQLite skips from one sight to the next, so this reads few of the units. What an account saw at the
+// same time is one sight.
+const sightsSql = (descending: boolean) => sql`
+  SELECT ${seenSql(descending)}, JSON_GROUP_ARRAY(item.first_seen_obs) AS walks
+  FROM (
+    SELECT DISTINCT first_seen_obs FROM item INDEXED BY item_first_sight
+    WHERE account_id = ? AND location <> 'MISSING'
+  ) AS item ${FIRST_SIGHT}
+  GROUP BY firstSeen
+`;
+
+interface Sight {
+  firstSeen: string;
+  walks: string;
+}
+
+/** The next units by first sight: the sights are put in order, and their units found a few at a time. */
+function nextBySight(wanted: Wanted): KeyRow[] | undefined {
+  const { record, accounts, choice, descending, after } = wanted;
+  const order = { keys: SORT_KEYS.seen, descending };
+  const sights = accounts
+    .flatMap((accountId) =>
+      record
+        .statement<[string], Sight>(sightsSql(descending))
+        .all(accountId)
+        .map(({ firstSeen, walks }) => [firstSeen, accountId, JSON.parse(walks)] as const),
+    )
+    .sort(([seen, account], [otherSeen, otherAccount]) => {
+      const isLater = seen === otherSeen ? account > otherAccount : seen > otherSeen;
+      return isLater === descending ? -1 : 1;
+    });
+  const start = after
+    ? sights.findIndex(([firstSeen, account]) => firstSeen === after[1] && account === after[3])
+    : 0;
+  if (start < 0) return undefined;
+  const ofSight = andWhere(
+    {
+      ...selectAskingEach(accounts, choice.filter, choice.now),
+      from: sql`sought CROSS JOIN item INDEXED BY item_first_sight`,
+    },
+    sql`item.account_id = sought.account_id AND item.first_seen_obs = sought.walk`,
+  );
+  const columns = sql`
+    item.account_id AS accountId, item.local_id AS rowKey, sought.first_seen AS firstSeen
+  `;
+  return nextInTurn(wanted, order, sights.slice(start), (few) =>
+    queryUnits(withList(ofSight, SOUGHT_SIGHTS, few), columns),
+  );
+}
+
+const SOUGHT_SIGHTS = sql`
+  sought AS MATERIALIZED (
+    SELECT sight.value ->> 0 AS first_seen, sight.value ->> 1 AS account_id, walk.value AS walk
+    FROM json_each(?) AS sight CROSS JOIN json_each(sight.value, '$[2]') AS walk
+  )
+`;
+
+/** The next units of a list that is in their order already, looked for a few entries at a time. */
+function nextInTurn(
+  { record, after, count }: Wanted,
+  order: Order,
+  list: readonly unknown[],
+  unitsOf: (few: string) => Query,
+): KeyRow[] {
+  const found: KeyRow[] = [];
+  let next = 0;
+  for (let some = 2; next < list.length && found.length < count; some *= 4) {
+    const query = unitsOf(JSON.stringify(list.slice(next, next + some)));
+    found.push(...rowsInOrder(record, query, order, after, count - found.length));
+    next += some;
+  }
+  return found;
+}
+
+/** The chosen units, where few are looked at: each is asked what it carries. */
+function selectAskingEach(
+  accounts: readonly string[],
+  { applied = [], ...others }: InventoryFilter,
+  now: string,
+): UnitSelection {
+  const unit = { accountId: sql`item.account_id`, localId: sql`item.local_id` };
+  return appliedAccessoryClauses(applied, unit).reduce(
+    (units, carries) => andWhere(units, carries.sql, ...carries.params),
+    selectUnits(accounts, others, now),
+  );
+}
