@@ -15,21 +15,20 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { Fields } from '#shared/json.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
-import { giveUpCorrected } from '../changes.ts';
 import { requireConnected } from '../connection.ts';
-import {
-  type Admitted,
-  admittedNow,
-  type CsfloatContext,
-  differentTermsText,
-  giveAction,
-} from '../context.ts';
+import { type Admitted, admittedNow, type CsfloatContext, differentTermsText } from '../context.ts';
 import { isCurrent } from '../evidence.ts';
-import { type BuyOrderTerms, buyOrderTermsOf, requireBuyOrderPrice } from './terms.ts';
+import {
+  type BuyOrderTerms,
+  buyOrderTermsOf,
+  giveBuyOrderAction,
+  requireBuyOrderPrice,
+  WAITS_FOR_EARLIER,
+} from './terms.ts';
 
 const csfloatMaxBuyOrderQuantity = 249;
 const staleBookText = 'Refresh CSFloat buy orders first';
-const goneText =
+export const goneText =
   'CSFloat shows this buy order no more: it has bought everything or was cancelled there';
 
 /** Who asks for a change, and under which id. */
@@ -37,6 +36,8 @@ export interface Asked {
   accountId: string;
   commandId: string;
   authority: Authority;
+  /** The hop of an earlier wish that CSFloat may have taken, and that this one corrects. */
+  corrects?: string | undefined;
 }
 
 export interface NewOrder {
@@ -63,7 +64,7 @@ export function queueCreate(
   const kind = 'CSFLOAT_BUY_ORDER_CREATE';
   const repeated = repeatOf(context, asked, kind, hashName, order);
   if (repeated) return repeated;
-  validateBook(context, asked.accountId);
+  if (asked.corrects === undefined) validateBook(context, asked.accountId);
   if (hashName === '' || hashName !== hashName.trim()) {
     throw new Error('A CSFloat buy order names its item by the exact market name');
   }
@@ -71,12 +72,14 @@ export function queueCreate(
   if (!Number.isSafeInteger(quantity) || quantity < 1 || quantity > csfloatMaxBuyOrderQuantity) {
     throw new Error(`CSFloat takes a buy-order quantity from 1 to ${csfloatMaxBuyOrderQuantity}`);
   }
-  if (context.steps.openForTarget(asked.accountId, kind, hashName).length > 0) {
+  const isCorrection = asked.corrects !== undefined;
+  if (!isCorrection && openHops(context, asked.accountId, kind, hashName).length > 0) {
     throw new Error(
       'A buy order for this item is already being placed on this account; a CSFloat read has to settle it first',
     );
   }
-  if (leftOutId !== undefined) requireEnded(context, asked.accountId, hashName, leftOutId);
+  if (leftOutId !== undefined && !isCorrection)
+    requireEnded(context, asked.accountId, hashName, leftOutId);
   return insert(context, asked, kind, hashName, { hashName, maxPriceCents, quantity });
 }
 
@@ -111,7 +114,7 @@ export function queueEdit(
   const kind = 'CSFLOAT_BUY_ORDER_EDIT';
   const repeated = repeatOf(context, asked, kind, orderId, edit);
   if (repeated) return repeated;
-  const order = changeable(context, asked.accountId, orderId);
+  const order = changeable(context, asked, orderId);
   requireBuyOrderPrice(maxPriceCents);
   if (!Number.isSafeInteger(quantity) || quantity < 1) {
     throw new Error('CSFloat buy-order quantity must be at least 1');
@@ -119,7 +122,8 @@ export function queueEdit(
   const constraints = constraintsAfter(order, edit);
   const own = constraintsOf(order);
   const isSame = maxPriceCents === order.price_cents && quantity === order.quantity;
-  if (isSame && (!constraints || !own || constraintsEqual(constraints, own)))
+  const isAlready = asked.corrects === undefined && isSame;
+  if (isAlready && (!constraints || !own || constraintsEqual(constraints, own)))
     throw new Error('The buy order already has these terms');
   return insert(context, asked, kind, orderId, {
     ...about(order),
@@ -130,14 +134,14 @@ export function queueEdit(
 }
 
 /** What a cancel leaves of an order. */
-const nothing = { maxPriceCents: null, quantity: null, constraints: null };
+export const nothing = { maxPriceCents: null, quantity: null, constraints: null };
 
 export function queueCancel(context: CsfloatContext, asked: Asked, orderId: string): StepRow {
   const kind = 'CSFLOAT_BUY_ORDER_CANCEL';
   return (
     repeatOf(context, asked, kind, orderId, nothing) ??
     insert(context, asked, kind, orderId, {
-      ...about(changeable(context, asked.accountId, orderId)),
+      ...about(changeable(context, asked, orderId)),
       ...nothing,
     })
   );
@@ -181,7 +185,9 @@ export function queueUnfilteredCancels(context: CsfloatContext, accountId: strin
 }
 
 /** Null for an order whose filters an edit would lose. */
-export function constraintsOf({ properties_json }: CsfloatBuyOrderRow): CsfloatConstraints | null {
+export function constraintsOf({
+  properties_json,
+}: Pick<CsfloatBuyOrderRow, 'properties_json'>): CsfloatConstraints | null {
   return properties_json === null ? null : preservableConstraints(parseJsonObject(properties_json));
 }
 
@@ -207,11 +213,17 @@ export function validateOpen(
 
 function changeable(
   context: CsfloatContext,
-  accountId: string,
+  { accountId, corrects }: Asked,
   orderId: string,
 ): CsfloatBuyOrderRow {
+  if (corrects !== undefined) {
+    // It passed when the first change went out, and is looked into again before this one does.
+    const order = context.ledger.buyOrder(accountId, orderId);
+    if (order === undefined) throw new Error(goneText);
+    return order;
+  }
   const order = validateOpen(context, accountId, orderId);
-  if (openChanges(context, accountId, orderId).length > 0) {
+  if (openHops(context, accountId, 'CSFLOAT_BUY_ORDER_EDIT', orderId).length > 0) {
     throw new Error(
       'This buy order already has a change on its way; a CSFloat read has to settle it first',
     );
@@ -219,27 +231,19 @@ function changeable(
   return order;
 }
 
-const openChanges = ({ steps }: CsfloatContext, accountId: string, orderId: string) =>
-  (['CSFLOAT_BUY_ORDER_EDIT', 'CSFLOAT_BUY_ORDER_CANCEL'] as const).flatMap((kind) =>
-    steps.openForTarget(accountId, kind, orderId),
-  );
-
-/**
- * Whoever changes an order anew, or cancels it, no longer wants the change that CSFloat has put off. The
- * same terms asked for again keep their place.
- */
-export function giveUpOldTerms(
-  context: CsfloatContext,
+/** What is under way for a new order of an item, or for an order that stands, the latest last. */
+export function openHops(
+  { steps }: CsfloatContext,
   accountId: string,
-  orderId: string,
-  wanted: OrderEdit | null,
-): void {
-  const [old] = openChanges(context, accountId, orderId);
-  if (old === undefined || hasTerms(buyOrderTermsOf(context, old), wanted ?? nothing)) return;
-  giveUpCorrected(context, [old]);
+  kind: StepKind,
+  targetId: string,
+): StepRow[] {
+  const isNew = kind === 'CSFLOAT_BUY_ORDER_CREATE';
+  const kinds = isNew ? [kind] : (['CSFLOAT_BUY_ORDER_EDIT', 'CSFLOAT_BUY_ORDER_CANCEL'] as const);
+  return kinds.flatMap((one) => steps.openForTarget(accountId, one, targetId));
 }
 
-const about = (order: CsfloatBuyOrderRow) => ({
+export const about = (order: CsfloatBuyOrderRow) => ({
   hashName: order.hash_name,
   orderId: order.order_id,
   propertiesJson: order.properties_json,
@@ -264,9 +268,9 @@ function withPlaces(wanted: CsfloatConstraints, own: CsfloatConstraints): Csfloa
   };
 }
 
-type Wanted = Pick<BuyOrderTerms, 'maxPriceCents' | 'quantity' | 'constraints'>;
+export type Wanted = Pick<BuyOrderTerms, 'maxPriceCents' | 'quantity' | 'constraints'>;
 
-function hasTerms(terms: Wanted, { maxPriceCents, quantity, constraints }: Wanted): boolean {
+export function hasTerms(terms: Wanted, { maxPriceCents, quantity, constraints }: Wanted): boolean {
   const hasFilters =
     !constraints || (terms.constraints && constraintsEqual(terms.constraints, constraints));
   return terms.maxPriceCents === maxPriceCents && terms.quantity === quantity && !!hasFilters;
@@ -288,18 +292,16 @@ function repeatOf(
   throw new Error(differentTermsText);
 }
 
-function insert(
+export function insert(
   context: CsfloatContext,
-  { accountId, commandId, authority }: Asked,
+  { accountId, commandId, authority, corrects }: Asked,
   kind: StepKind,
   targetId: string,
   terms: Omit<BuyOrderTerms, keyof Admitted>,
 ): StepRow {
   const { database, steps, now } = context;
   const params: BuyOrderTerms = { ...admittedNow(context, accountId, commandId), ...terms };
-  const resource =
-    kind === 'CSFLOAT_BUY_ORDER_CREATE' ? 'csfloat-buy-order-create' : 'csfloat-buy-order';
-  const resourceKey = `${resource}:${targetId}`;
+  if (corrects !== undefined) params.corrects = corrects;
   return database.transaction(() => {
     steps.adoptCommand(commandId, kind, now(), authority);
     const hop = steps.insert({
@@ -310,9 +312,10 @@ function insert(
       kind,
       targetId,
       params,
+      reason: corrects === undefined ? null : WAITS_FOR_EARLIER,
       now: now(),
     });
-    giveAction(context, hop, { targetId: resourceKey, resourceKey, params });
+    if (corrects === undefined) giveBuyOrderAction(context, hop);
     return hop;
   });
 }

@@ -9,8 +9,8 @@ import { readNow, readStale, staleOf } from '../evidence.ts';
 import { Passes, type WakeAtMs } from '../passes.ts';
 import {
   type Asked,
-  giveUpOldTerms,
   type NewOrder,
+  nothing,
   type OrderEdit,
   queueCancel,
   queueCreate,
@@ -19,14 +19,18 @@ import {
   validateBook,
   validateOpen,
 } from './admission.ts';
+import { correctOldTerms, type OrderWish, takeUpCorrections } from './corrections.ts';
 import { judge, proofOf } from './proof.ts';
 import { buyOrderKinds, buyOrderTermsOf } from './terms.ts';
 
 const bookRef = accountRef('csfloat-buy-orders');
+const outpacedText = 'Nothing was sent: you asked for something else before CSFloat was ready';
 
 /** The trader's buy orders on CSFloat. A change is sent once, whatever becomes of it. */
 export class CsfloatBuyingService implements ProofOwner {
   private readonly passes: Passes;
+  /** By account and target the last press of a person that is still looked into. */
+  private readonly newestIds = new Map<string, string>();
 
   constructor(private readonly context: CsfloatContext) {
     this.passes = new Passes(context, (accountId) => this.advance(accountId));
@@ -39,9 +43,16 @@ export class CsfloatBuyingService implements ProofOwner {
     authority: Authority,
   ): Promise<StepRow> {
     const asked = { accountId, commandId, authority };
+    const wish = {
+      kind: 'CSFLOAT_BUY_ORDER_CREATE',
+      targetId: order.marketHashName,
+      ...order,
+    } as const;
     // Whoever replaces an order that a list has only left out has two when it comes back.
     const leftOutId = this.context.ledger.perhapsLeftOutOrder(accountId, order.marketHashName);
-    return this.submit(asked, () => queueCreate(this.context, asked, order, leftOutId));
+    return this.submit(asked, wish, (corrects) =>
+      queueCreate(this.context, { ...asked, corrects }, order, leftOutId),
+    );
   }
 
   submitEdit(
@@ -52,8 +63,10 @@ export class CsfloatBuyingService implements ProofOwner {
     authority: Authority,
   ): Promise<StepRow> {
     const asked = { accountId, commandId, authority };
-    this.giveUpOldTerms(asked, orderId, edit);
-    return this.submit(asked, () => queueEdit(this.context, asked, orderId, edit));
+    const wish = { kind: 'CSFLOAT_BUY_ORDER_EDIT', targetId: orderId, ...edit } as const;
+    return this.submit(asked, wish, (corrects) =>
+      queueEdit(this.context, { ...asked, corrects }, orderId, edit),
+    );
   }
 
   submitCancel(
@@ -63,8 +76,10 @@ export class CsfloatBuyingService implements ProofOwner {
     authority: Authority,
   ): Promise<StepRow> {
     const asked = { accountId, commandId, authority };
-    this.giveUpOldTerms(asked, orderId, null);
-    return this.submit(asked, () => queueCancel(this.context, asked, orderId));
+    const wish = { kind: 'CSFLOAT_BUY_ORDER_CANCEL', targetId: orderId, ...nothing } as const;
+    return this.submit(asked, wish, (corrects) =>
+      queueCancel(this.context, { ...asked, corrects }, orderId),
+    );
   }
 
   async refresh(accountId: string): Promise<void> {
@@ -80,6 +95,7 @@ export class CsfloatBuyingService implements ProofOwner {
     for (const { hop, action } of awaitingProof(this.context, accountId, buyOrderKinds)) {
       judge(this.context, hop, action);
     }
+    if (takeUpCorrections(this.context, accountId)) this.schedule(accountId);
     if (queueUnfilteredCancels(this.context, accountId)) this.schedule(accountId);
   }
 
@@ -91,31 +107,49 @@ export class CsfloatBuyingService implements ProofOwner {
     this.passes.stop();
   }
 
-  /** At once, or they would go out while the book is read. */
-  private giveUpOldTerms(asked: Asked, orderId: string, wanted: OrderEdit | null): void {
+  /**
+   * A change is reviewed against the book as it stands now. A correction is kept at once: nothing is sent
+   * of it before the book has shown what it corrects.
+   */
+  private async submit(
+    asked: Asked,
+    wish: OrderWish,
+    queue: (corrects: string | undefined) => StepRow,
+  ): Promise<StepRow> {
     const { context } = this;
-    const isNew = context.database.command(asked.commandId) === undefined;
-    if (isNew && asked.authority === 'HUMAN') {
-      giveUpOldTerms(context, asked.accountId, orderId, wanted);
+    const { accountId, commandId, authority } = asked;
+    const isKnown = () => context.database.command(commandId) !== undefined;
+    const key = `${accountId} ${wish.targetId}`;
+    if (authority === 'HUMAN') this.newestIds.set(key, commandId);
+    try {
+      let corrects = correctOldTerms(context, asked, wish);
+      if (!isKnown() && corrects === undefined) {
+        await readStale(context, accountId, ['csfloat-account-status'], 'person');
+        await readNow(context, accountId, bookRef, 'person');
+        const isLatest = this.newestIds.get(key) === commandId;
+        // An order that was to be cancelled still is.
+        const isWish = authority === 'HUMAN' && wish.kind !== 'CSFLOAT_BUY_ORDER_CANCEL';
+        if (isWish && !isLatest && !isKnown()) throw new Error(outpacedText);
+        // What was asked for just before has been taken on meanwhile.
+        corrects = correctOldTerms(context, asked, wish);
+      }
+      const hop = queue(corrects);
+      this.schedule(accountId);
+      return hop;
+    } finally {
+      if (this.newestIds.get(key) === commandId) this.newestIds.delete(key);
     }
-  }
-
-  /** A change is reviewed against the book as it stands now. */
-  private async submit({ accountId, commandId }: Asked, queue: () => StepRow): Promise<StepRow> {
-    const { context } = this;
-    if (context.database.command(commandId) === undefined) {
-      await readStale(context, accountId, ['csfloat-account-status'], 'person');
-      await readNow(context, accountId, bookRef, 'person');
-    }
-    const hop = queue();
-    this.schedule(accountId);
-    return hop;
   }
 
   private async advance(accountId: string): Promise<WakeAtMs> {
     const { context, passes } = this;
     endUnsendable(context, accountId, buyOrderKinds);
-    return sendQueued(context, passes, accountId, buyOrderKinds, (hop) => this.changeOf(hop));
+    takeUpCorrections(context, accountId);
+    const changeOf = (hop: StepRow) => this.changeOf(hop);
+    const againAtMs = await sendQueued(context, passes, accountId, buyOrderKinds, changeOf);
+    // What CSFloat has refused just now frees the way for what corrects it.
+    if (!passes.stopped && takeUpCorrections(context, accountId)) this.schedule(accountId);
+    return againAtMs;
   }
 
   private changeOf(hop: StepRow): Change {

@@ -12,6 +12,7 @@ import { failChange, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { absenceProof, absenceWalks, earliestEffectOf, provesAbsence } from '../evidence.ts';
 import { constraintsOf } from './admission.ts';
+import { takeBackUnwanted } from './corrections.ts';
 import { type BuyOrderTerms, buyOrderTermsOf } from './terms.ts';
 
 const BOOK = 'csfloat-buy-orders';
@@ -55,6 +56,7 @@ function judgeChange(context: CsfloatContext, hop: StepRow, action: ActionRow): 
   }
   if (!isCancel && isEdited) {
     settleChange(context, hop, action, observationId);
+    takeBackUnwanted(context, hop, shown.order_id);
     return;
   }
   if (!provesAbsence(context, action, book)) return;
@@ -122,6 +124,7 @@ function reconcileCreate(context: CsfloatContext, hop: StepRow, action: ActionRo
   if (placed?.first_seen_obs) {
     ledger.linkBuyOrder(accountId, placed.order_id, action.id);
     settleChange(context, hop, action, placed.first_seen_obs);
+    takeBackUnwanted(context, hop, placed.order_id);
     return;
   }
   if (namedOrderId(attempt) !== undefined) {

@@ -1,6 +1,7 @@
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
-import { type Admitted, termsOf } from '../context.ts';
+import { type Admitted, type CsfloatContext, giveAction, termsOf } from '../context.ts';
 
 /** Each is a command with one hop of the same kind. */
 export const buyOrderKinds: readonly StepKind[] = [
@@ -21,9 +22,20 @@ export interface BuyOrderTerms extends Admitted {
   propertiesJson?: string | null;
   priceCentsBefore?: number;
   quantityBefore?: number;
+  /** The hop of earlier terms, or of their cancel, whose end this one waits for. */
+  corrects?: string;
 }
 
 export const buyOrderTermsOf = termsOf<BuyOrderTerms>;
+
+export const WAITS_FOR_EARLIER = 'Waiting for CSFloat to show what became of the earlier request';
+
+export function giveBuyOrderAction(context: CsfloatContext, hop: StepRow): void {
+  const isNew = hop.kind === 'CSFLOAT_BUY_ORDER_CREATE';
+  const resourceKey = `${isNew ? 'csfloat-buy-order-create' : 'csfloat-buy-order'}:${hop.target_id}`;
+  const params = buyOrderTermsOf(context, hop);
+  giveAction(context, hop, { targetId: resourceKey, resourceKey, params });
+}
 
 const csfloatMinBuyOrderCents = 3;
 

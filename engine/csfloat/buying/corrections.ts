@@ -1,0 +1,191 @@
+import { randomUUID } from 'node:crypto';
+import type { CsfloatBuyOrderRow } from '#engine/db/csfloat/buy-orders.ts';
+import { keyedConnection } from '#engine/db/csfloat/connections.ts';
+import { order, orderByAction, type VenueOrderRow } from '#engine/db/orders/orders.ts';
+import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
+import { isTakenBack } from '#engine/db/work/commands.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import { errorText, isUnwritable } from '#shared/errors.ts';
+import { giveUpCorrected, outdatedWishOf } from '../changes.ts';
+import { type CsfloatContext, isCommandStopped } from '../context.ts';
+import {
+  type Asked,
+  about,
+  constraintsOf,
+  goneText,
+  hasTerms,
+  insert,
+  nothing,
+  openHops,
+  type Wanted,
+} from './admission.ts';
+import { buyOrderKinds, buyOrderTermsOf, giveBuyOrderAction } from './terms.ts';
+
+// What a buy order is to pay may be corrected before CSFloat has answered. The new wish is kept, and goes
+// out once it is known what became of the other.
+
+/** What is wanted now of an order, or of an item that is to have one. */
+export interface OrderWish extends Wanted {
+  kind: StepKind;
+  targetId: string;
+}
+
+/**
+ * Whoever asks for other terms, or for a cancel, no longer wants the old ones, which must not go out while
+ * the new ones are looked into, nor once those were refused. The same terms asked for again keep their
+ * place, and an order that was to be cancelled still is. Answers the hop whose end has to be waited for.
+ */
+export function correctOldTerms(
+  context: CsfloatContext,
+  { accountId, commandId, authority }: Asked,
+  wish: OrderWish,
+): string | undefined {
+  const { database, steps } = context;
+  if (authority !== 'HUMAN' || database.command(commandId) !== undefined) return undefined;
+  const open = openHops(context, accountId, wish.kind, wish.targetId);
+  const latest = open.at(-1);
+  if (latest === undefined || latest.kind === 'CSFLOAT_BUY_ORDER_CANCEL') return undefined;
+  const terms = buyOrderTermsOf(context, latest);
+  if (hasTerms(terms, wish) && !isUnwanted(context, latest)) return undefined;
+  giveUpCorrected(context, open);
+  const awaited = open.find(({ id }) => {
+    const hop = steps.step(id);
+    return hop !== undefined && !isFinalStep(hop);
+  });
+  // A correction that has yet to begin leaves what it waits for to the one that takes its place.
+  return awaited?.id ?? (latest.action_id === null ? terms.corrects : undefined);
+}
+
+/** The corrections that wait until it is known what became of the terms before. */
+function waitingCorrections(context: CsfloatContext, accountId: string): StepRow[] {
+  const isWaiting = (hop: StepRow) =>
+    hop.action_id === null &&
+    buyOrderTermsOf(context, hop).corrects !== undefined &&
+    !isCommandStopped(context, hop.command_id);
+  return context.steps.openOf(accountId, buyOrderKinds, buyOrderKinds).filter(isWaiting);
+}
+
+/** Its trader has stopped it, or asked for other terms, while the request was out already. */
+const isUnwanted = (context: CsfloatContext, hop: StepRow): boolean =>
+  isTakenBack(context.database, hop.command_id) ||
+  buyOrderTermsOf(context, hop).isCorrected === true;
+
+/**
+ * Cancels an order that CSFloat placed although nobody wanted it any more, or gives one its terms from
+ * before back, where no other wish waits to take its place.
+ */
+export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, orderId: string): void {
+  const { id, account_id: accountId, kind } = hop;
+  const isConnected = keyedConnection(context.database, accountId) !== undefined;
+  if (!isConnected || !isUnwanted(context, hop)) return;
+  const waiting = waitingCorrections(context, accountId);
+  if (waiting.some((later) => buyOrderTermsOf(context, later).corrects === id)) return;
+  const standing = context.ledger.buyOrder(accountId, orderId);
+  if (standing === undefined) return;
+  if (kind === 'CSFLOAT_BUY_ORDER_CREATE') {
+    cancelWrong(context, standing);
+    return;
+  }
+  const { priceCentsBefore, quantityBefore, propertiesJson = null } = buyOrderTermsOf(context, hop);
+  if (priceCentsBefore === undefined || quantityBefore === undefined) return;
+  const constraints = constraintsOf({ properties_json: propertiesJson });
+  const before = { maxPriceCents: priceCentsBefore, quantity: quantityBefore, constraints };
+  const terms = { ...about(standing), ...before };
+  insert(context, byUs(accountId), 'CSFLOAT_BUY_ORDER_EDIT', orderId, terms);
+}
+
+const byUs = (accountId: string): Asked => ({
+  accountId,
+  commandId: randomUUID(),
+  authority: 'HUMAN',
+});
+
+/** A command of its own: whoever stops the new order wants the wrong one no more than before. */
+const cancelWrong = (context: CsfloatContext, wrong: CsfloatBuyOrderRow): StepRow =>
+  insert(context, byUs(wrong.account_id), 'CSFLOAT_BUY_ORDER_CANCEL', wrong.order_id, {
+    ...about(wrong),
+    ...nothing,
+  });
+
+/** Takes up each correction that has nothing left to wait for. Answers whether there was one. */
+export function takeUpCorrections(context: CsfloatContext, accountId: string): boolean {
+  const { database, steps, now } = context;
+  const due = waitingCorrections(context, accountId).flatMap((hop) => {
+    const corrected = steps.step(buyOrderTermsOf(context, hop).corrects ?? '');
+    return corrected && isFinalStep(corrected) ? [{ hop, corrected }] : [];
+  });
+  for (const { hop, corrected } of due) {
+    try {
+      database.transaction(() => {
+        if (hop.kind === 'CSFLOAT_BUY_ORDER_CREATE') takeUpOrder(context, hop, corrected);
+        else takeUpChange(context, hop);
+      });
+    } catch (error) {
+      if (isUnwritable(error)) throw error;
+      steps.end(hop, { state: 'FAILED', reason: errorText(error) }, now());
+    }
+  }
+  return due.length > 0;
+}
+
+function takeUpChange(context: CsfloatContext, hop: StepRow): void {
+  const { ledger, steps, now } = context;
+  const shown = ledger.buyOrder(hop.account_id, hop.target_id ?? '');
+  if (shown === undefined) throw new Error(goneText);
+  const terms = buyOrderTermsOf(context, hop);
+  if (hasTerms(terms, termsShown(shown))) {
+    steps.end(hop, { state: 'DONE', observationId: shown.last_seen_obs }, now());
+    return;
+  }
+  const reviewed = { params_json: JSON.stringify({ ...terms, ...about(shown) }), reason: null };
+  steps.update(hop.id, reviewed, now());
+  giveBuyOrderAction(context, { ...hop, ...reviewed });
+}
+
+const termsShown = (shown: CsfloatBuyOrderRow): Wanted => ({
+  maxPriceCents: shown.price_cents,
+  quantity: shown.quantity,
+  constraints: constraintsOf(shown),
+});
+
+/** The wrong order goes first, since both would buy. */
+function takeUpOrder(context: CsfloatContext, hop: StepRow, corrected: StepRow): void {
+  const { ledger, steps, now } = context;
+  const wrong = wrongOrder(context, corrected);
+  const standing = wrong && ledger.buyOrder(hop.account_id, wrong.order_id);
+  if (standing !== undefined) {
+    const terms = buyOrderTermsOf(context, hop);
+    if (standing.price_cents === terms.maxPriceCents && standing.quantity === terms.quantity) {
+      steps.end(hop, { state: 'DONE', observationId: standing.last_seen_obs }, now());
+      return;
+    }
+    const price = `$${(standing.price_cents / 100).toFixed(2)}`;
+    const stands = `Your earlier order for this item still stands at ${price}`;
+    if (corrected.state === 'STOPPED') throw new Error(`${stands}, as its cancel was stopped`);
+    const tooOld = outdatedWishOf(context, hop);
+    if (tooOld !== null) throw new Error(`${stands}. ${tooOld}`);
+    const corrects = cancelWrong(context, standing).id;
+    const params_json = JSON.stringify({ ...terms, corrects });
+    steps.update(hop.id, { params_json }, now());
+    return;
+  }
+  const isPlaced = wrong !== undefined || corrected.state === 'DONE';
+  const isUnused = wrong?.state === 'ENDED_CANCELLED_BY_US' && !wrong.filled;
+  if (isPlaced && !isUnused) {
+    throw new Error(
+      'CSFloat had placed your earlier order for this item, and it may have bought before it could be corrected. Place another for what you still want',
+    );
+  }
+  steps.update(hop.id, { reason: null }, now());
+  giveBuyOrderAction(context, hop);
+}
+
+/** The order that the corrected request has placed, or that was cancelled to make room. */
+function wrongOrder(
+  { database }: CsfloatContext,
+  { kind, account_id: accountId, action_id: actionId, target_id: targetId }: StepRow,
+): VenueOrderRow | undefined {
+  return kind === 'CSFLOAT_BUY_ORDER_CANCEL'
+    ? order(database, accountId, targetId ?? '')
+    : orderByAction(database, accountId, actionId ?? '');
+}
