@@ -47,6 +47,7 @@ const BIDS_FAR_BELOW = 'with bids far below what sellers ask';
 
 /** Steam would take its fee for a sale between the trader's own accounts, and sells nobody their own item. */
 const TAKEN_BY_OWN = 'that one of your own buy orders may take';
+const OWN_UNKNOWN = 'that your own buy orders may take, as they could not be read';
 /** Steam converts by rates of its own. */
 const RATES_MAY_DIFFER_BY = 1.03;
 
@@ -81,9 +82,11 @@ export function bookOutcomes(
   books: OrderBooks,
   wallets: Wallets,
   fx: FxRates | null,
-  own: readonly OwnBuyOrder[],
+  /** Null where they could not be read. */
+  own: readonly OwnBuyOrder[] | null,
 ): Outcomes {
   function mayMeetOwn(name: string, cents: number, currency: number): boolean {
+    if (own === null) return true;
     return own.some((order) => {
       if (order.venue !== 'STEAM' || order.hashName !== name) return false;
       const { priceCents } = order;
@@ -134,7 +137,7 @@ export function bookOutcomes(
       'cents' in outcome &&
       outcome.cents <= (book.highestBidCents ?? 0) &&
       mayMeetOwn(name, outcome.cents, book.currency);
-    return isForOwn ? { skip: TAKEN_BY_OWN } : outcome;
+    return isForOwn ? { skip: own ? TAKEN_BY_OWN : OWN_UNKNOWN } : outcome;
   }
   return new Map(rows.map((row) => [row, outcomeOf(row)]));
 }

@@ -46,7 +46,7 @@ export function useMarketPricing(
     const rows = state.rows.filter((row) => isShown(row) && !isStranded(row, state.bulk));
     if (id !== 'float') {
       const accountIds = wallets.map(({ accountId }) => accountId);
-      const own = await engine.readBuyOrders(accountIds).catch(() => []);
+      const own = await engine.readBuyOrders(accountIds).catch(() => null);
       const { fx } = currencyStore.read();
       return dispatch(applyStrategy(id, bookOutcomes(id, rows, books, wallets, fx, own)));
     }
