@@ -105,6 +105,21 @@ export class RecordConnection {
     }
   }
 
+  /** Takes back what `work` wrote before it threw, also where the open transaction goes on. */
+  asOne<Result>(work: () => Result): Result {
+    return this.transaction(() => {
+      this.raw.exec('SAVEPOINT as_one');
+      try {
+        return work();
+      } catch (error) {
+        if (this.raw.inTransaction) this.raw.exec('ROLLBACK TO as_one');
+        throw error;
+      } finally {
+        if (this.raw.inTransaction) this.raw.exec('RELEASE as_one');
+      }
+    });
+  }
+
   /**
    * Lets `work`, which only reads, see one state of the record. A read of many statements takes half
    * as long this way, since each statement alone would ask for the file anew.

@@ -98,10 +98,10 @@ export function tellTurnedUp(
 }
 
 /**
- * Whether a listing that a request could have become was made by the item's owner: minutes after the
- * request, Steam still showed none.
+ * Whether a listing or buy order that a request could have become was made by its owner on Steam's own
+ * page: minutes after the request, Steam still showed none.
  */
-export function isListedByHand(
+export function isMadeByHand(
   record: RecordConnection,
   request: ActionRow,
   { first_seen_obs: seenBy }: Pick<VenueOrderRow, 'first_seen_obs'>,

@@ -3,6 +3,7 @@ import { CONFIRMATION_AWAITED_MS } from '#engine/db/confirmations/waits.ts';
 import { later } from '#engine/db/instants.ts';
 import { namedBuyOrder } from '#engine/db/orders/buy-requests.ts';
 import { hasEnded, type VenueOrderRow } from '#engine/db/orders/orders.ts';
+import { isMadeByHand } from '#engine/db/orders/turned-up.ts';
 import { wouldTellOfUnseen } from '#engine/db/orders/untold-ends.ts';
 import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
@@ -10,12 +11,7 @@ import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfa
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { followAction } from '#engine/db/work/chain-ends.ts';
 import { isOfStoppedCommand, isTakenBack } from '#engine/db/work/commands.ts';
-import {
-  actionAnsweredAt,
-  MADE_WITHIN_MS,
-  marketShowsBy,
-  provesAction,
-} from '#engine/db/work/evidence.ts';
+import { actionAnsweredAt, marketShowsBy, provesAction } from '#engine/db/work/evidence.ts';
 import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { step } from '#engine/db/work/steps.ts';
 import { WorkSteps } from '#engine/db/work/work-steps.ts';
@@ -184,22 +180,7 @@ export class BuyOrderProof {
     const order = this.orders.byAction(action.account_id, action.id);
     const hop = action.step_id === null ? undefined : step(database, action.step_id);
     if (!order || hasEnded(order) || !hop || !isTakenBack(database, hop.command_id)) return;
-    if (!this.isPlacedByHand(action, order)) this.cancel(order);
-  }
-
-  /** Whoever stops an order that got no answer may place the same on Steam's own page. */
-  private isPlacedByHand(action: ActionRow, { first_seen_obs: seenBy }: VenueOrderRow): boolean {
-    const { database } = this.context;
-    const { account_id: accountId } = action;
-    const missedBy =
-      seenBy === null
-        ? undefined
-        : database.previousCompleteObservation(accountId, marketRef.surface, seenBy);
-    return (
-      missedBy !== undefined &&
-      missedBy.started_at >= marketShowsBy(database, action, MADE_WITHIN_MS) &&
-      this.wasMissedBefore(action, missedBy)
-    );
+    if (!isMadeByHand(database, action, order)) this.cancel(order);
   }
 
   private hasWaited(action: ActionRow, ms: number): boolean {

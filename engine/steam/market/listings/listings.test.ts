@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
   accountId,
   type MarketDesk,
@@ -136,11 +136,20 @@ test('a listing that is repriced elsewhere before it is seen is not told at the 
   ]);
 });
 
-test.each([false, true])(
-  'a listing in other money is taken off where the wallet has just changed it (waits for the phone: %s)',
-  async (waits) => {
+test.each([
+  [false, 0],
+  [true, 0],
+  [false, 1],
+])(
+  'a listing in other money is taken off where the wallet has just changed it (waits for the phone: %s, refused at first: %i times)',
+  async (waits, refusals) => {
     const { rig, market, lookAtAll, submit } = await openMarketDesk();
     market.account(accountId).confirms.listings = waits;
+    if (refusals > 0) {
+      vi.spyOn(rig.services.marketService.delists, 'queueOwed').mockImplementationOnce(() => {
+        throw new Error('Item has an unresolved operation');
+      });
+    }
     await lookAtAll();
     // Five dollars are five yen now, and the desk saw the wallet a moment ago.
     market.changeCurrency(accountId, 8);

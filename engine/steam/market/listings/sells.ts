@@ -4,7 +4,7 @@ import { later } from '#engine/db/instants.ts';
 import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import type { SteamListingRow } from '#engine/db/orders/orders.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
-import { isListedByHand } from '#engine/db/orders/turned-up.ts';
+import { isMadeByHand } from '#engine/db/orders/turned-up.ts';
 import { wouldTellOfUnseen } from '#engine/db/orders/untold-ends.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
@@ -36,8 +36,10 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
+import { noteFault } from '#engine/kernel/faults.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
 import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
+import { errorText, isUnwritable } from '#shared/errors.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -182,6 +184,10 @@ export class Sells {
 
   /** Judges a waiting request by a fresh, complete walk. */
   judge(action: ActionRow, walk: ObservationRow): void {
+    this.asOne(walk, () => this.judgeBy(action, walk));
+  }
+
+  private judgeBy(action: ActionRow, walk: ObservationRow): void {
     const { database, now } = this.context;
     const { id: actionId, account_id: accountId, target_id: localId } = action;
     const verdict = this.verdictOn(action, walk);
@@ -300,9 +306,25 @@ export class Sells {
   /** Tells of listings that are for sale though their requests were given up. */
   tellTurnedUp(walk: ObservationRow): void {
     const { database, now } = this.context;
-    for (const hop of this.book.tellTurnedUp(walk.account_id, walk.id, now())) {
-      const action = actionOfHop(database, hop);
-      if (action !== undefined) this.takeOffUnwanted(action, walk);
+    this.asOne(walk, () => {
+      for (const hop of this.book.tellTurnedUp(walk.account_id, walk.id, now())) {
+        const action = actionOfHop(database, hop);
+        if (action !== undefined) this.takeOffUnwanted(action, walk);
+      }
+    });
+  }
+
+  /**
+   * A request that has ended is not looked at again, so it ends only together with the delist of what it
+   * made. Where that can't be queued all is judged anew later, and meanwhile keeps nothing else waiting.
+   */
+  private asOne({ account_id: accountId }: ObservationRow, judge: () => void): void {
+    try {
+      this.context.database.asOne(judge);
+    } catch (error) {
+      if (isUnwritable(error)) throw error;
+      const detail = { reconciler: 'sells', message: errorText(error) };
+      noteFault(this.context, accountId, 'settle-error', detail);
     }
   }
 
@@ -346,7 +368,7 @@ export class Sells {
   private ownUnwanted(action: ActionRow, hop: StepRow): string | null {
     const { database } = this.context;
     const listing = this.listingOf(action);
-    if (!listing?.venue_order_id || isListedByHand(database, action, listing)) return null;
+    if (!listing?.venue_order_id || isMadeByHand(database, action, listing)) return null;
     return isItemAskedForAgain(database, hop) ? null : listing.venue_order_id;
   }
 
