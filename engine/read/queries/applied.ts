@@ -58,20 +58,13 @@ export function appliedAccessoryClauses(
   }));
 }
 
-/** The same for a whole inventory: the carriers are gathered first, and the units looked up. */
-export function carrierConditions(
-  requirements: readonly AppliedRequirement[],
-  accounts: Sql,
-): Query[] {
+/** The same for a whole inventory: the local ids of all that carry it, for each requirement. */
+export function carriersOf(requirements: readonly AppliedRequirement[], accounts: Sql): Query[] {
   return wantedAccessories(requirements).map(({ sql: wanted, params }) => ({
-    sql: sql`item.rowid IN (
-      SELECT unit.rowid
-      FROM (
-        SELECT DISTINCT account_id, local_id FROM item_accessory AS applied
-        WHERE account_id IN ${accounts} AND ${wanted}
-      ) AS carrier CROSS JOIN item AS unit
-        ON unit.account_id = carrier.account_id AND unit.local_id = carrier.local_id
-    )`,
+    sql: sql`
+      SELECT applied.local_id FROM item_accessory AS applied
+      WHERE applied.account_id IN ${accounts} AND ${wanted}
+    `,
     params,
   }));
 }

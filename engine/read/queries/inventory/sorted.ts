@@ -16,7 +16,13 @@ import {
 } from '../paging.ts';
 import type { Query } from '../query.ts';
 import { distinctScopeAccounts, sha256Json } from '../scope.ts';
-import { type Choice, choiceOf, chosenParts, type InventoryPageRequest } from './chosen.ts';
+import {
+  type Choice,
+  choiceOf,
+  chosenParts,
+  fewChosenUnits,
+  type InventoryPageRequest,
+} from './chosen.ts';
 import { inventoryCounts } from './counts.ts';
 import {
   andWhere,
@@ -101,10 +107,11 @@ export function pageInventorySorted(
         // Where few units are chosen, looking at all of them is quicker.
         if (total.rows < MANY) return undefined;
         const wanted = { record, accounts, choice, descending, after, count };
-        if (sort === 'float') return nextByWear(wanted);
         if (byKind) return nextByKind(wanted, sort, keyOrder);
-        // Main inventories are small, and may have been seen long after all that is stored.
-        return choice.filter.location === 'MAIN' ? undefined : nextBySight(wanted);
+        // So it is where each account has few of them, spread thinly over the others.
+        const isFew = (account: string) => fewChosenUnits(record, account, choice) !== undefined;
+        if (accounts.every(isFew)) return undefined;
+        return sort === 'float' ? nextByWear(wanted) : nextBySight(wanted);
       },
       rows: (found) =>
         rowsOfUnits(

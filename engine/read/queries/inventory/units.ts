@@ -4,7 +4,7 @@ import { itemCannotTradeSql, itemIdentitySql } from '#engine/db/schema/text.ts';
 import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import { carrierConditions } from '../applied.ts';
+import { carriersOf } from '../applied.ts';
 import { allOf, type Query, rowsOf, valuesOf } from '../query.ts';
 
 // Most orders of an account name no item, so SQLite takes an item for a poor way to its orders. The
@@ -129,7 +129,18 @@ export function selectUnits(
     );
   }
   if (filter.excludeCannotTrade) where(CAN_TRADE);
-  conditions.push(...carrierConditions(filter.applied ?? [], scope));
+  // Named kinds are few beside a whole inventory, whatever the planner expects of a list.
+  const byKind = filter.matchKeys !== undefined || filter.wearBands !== undefined;
+  for (const { sql: carriers, params } of carriersOf(filter.applied ?? [], scope)) {
+    // The index over kinds holds row numbers, so no unit has to be read to ask what it carries.
+    const among = byKind
+      ? sql`item.rowid IN (
+          SELECT unit.rowid FROM item AS unit
+          WHERE unit.account_id IN ${scope} AND unit.local_id IN (${carriers})
+        )`
+      : sql`item.local_id IN (${carriers})`;
+    where(among, ...params);
+  }
 
   const marketLocked = sql`IFNULL(item.tradable_after, '') > ?`;
   const protectedNow = sql`IFNULL(item.trade_protected_until, '') > ?`;
@@ -159,8 +170,6 @@ export function selectUnits(
     matchKeys.map((key) => [key, minWear, maxWear]),
   );
 
-  // Named kinds are few beside a whole inventory, whatever the planner expects of a list.
-  const byKind = filter.matchKeys !== undefined || filter.wearBands !== undefined;
   return {
     lists: { sql: LISTS, params: [JSON.stringify(accounts), JSON.stringify(bands)] },
     from: byKind ? sql`item INDEXED BY item_identity_match` : sql`item`,
