@@ -69,19 +69,26 @@ test('of several corrections the last one counts, also while the wrong listing i
 });
 
 test.each([
-  ['listing', 'it', []],
-  ['reprice', 'it', [80_000]],
-  ['listing', 'its correction', []],
-  ['reprice', 'its correction', []],
+  ['listing', 'it', 3000, []],
+  ['listing', 'it', 35_000, []],
+  ['reprice', 'it', 3000, [80_000]],
+  ['reprice', 'it', 35_000, [80_000]],
+  ['listing', 'its correction', 3000, []],
+  ['reprice', 'its correction', 3000, []],
 ] as const)(
-  'a %s does not stand at its price where %s was stopped while the request was out',
-  async (what, stopped, before) => {
+  'a %s does not stand at its price where %s was stopped %i ms after the request went out',
+  async (what, stopped, afterMs, before) => {
     const { rig, web, route, ask, restart, prices } = await openPricedDesk(what);
     web.arrange(route, 'slow');
     const slip = await ask(900);
-    await rig.clock.forward(3000);
+    await rig.clock.forward(afterMs);
+    const { rows: out } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+    expect(out).toMatchObject([{ canStop: 1 }]);
     const commandId = stopped === 'it' ? slip : await ask(90_000);
     await rig.ask({ type: 'command.stop', commandId });
+    const { rows: stoppedRows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+    const told = stoppedRows.find((row) => row.commandId === slip);
+    if (stopped === 'it') expect(told?.reason).toMatch(/^Stopped\. .* is taken back$/);
     await restart();
     await rig.until(() => prices().includes(900));
     await rig.clock.forward(10 * MINUTE_MS);

@@ -96,6 +96,10 @@ export function stopOffer(members: readonly WorkRow[]): StopOffer | null {
     const title = 'Have Steam cancel the trade offer, and send nothing more of this transfer.';
     return { label: 'Remove', title };
   }
+  if (stoppable.some(isOutOnCsfloat)) {
+    const title = 'Send nothing more of this, and take back what CSFloat has yet to answer.';
+    return { label: 'Remove', title };
+  }
   // A buy order that waits for the phone is posted until it stands.
   const isPutOff = stoppable.some(({ memberState }) =>
     ['RETRYING', 'AWAITING_CONFIRMATION'].includes(memberState),
@@ -128,6 +132,12 @@ function isStoppable(row: WorkRow): boolean {
 
 function isOut({ memberState }: WorkRow): boolean {
   return WAITING_STATES.has(memberState) && memberState !== 'RETRYING';
+}
+
+function isOutOnCsfloat({ commandKind, memberState }: WorkRow): boolean {
+  return (
+    commandKind.startsWith('CSFLOAT_') && ['RUNNING', 'AWAITING_OBSERVATION'].includes(memberState)
+  );
 }
 
 function isOfferOut(row: WorkRow): boolean {

@@ -382,11 +382,16 @@ test('the account chosen for the last transfer does not receive from itself', as
 });
 
 test('a pick goes to the listing workspace at once, also where a new price replaces one that waits', async () => {
-  const { page } = await openTiles(free(2), {
+  const { page } = await openTiles(free(3), {
     'work.open': () => ({
       rows: [
         workRow('item-0', { canStop: 0 }),
         workRow('item-1', { memberState: 'RETRYING', actionKind: 'CREATE_SELL_LISTING' }),
+        workRow('item-2', {
+          canStop: 0,
+          memberState: 'RUNNING',
+          actionKind: 'CREATE_SELL_LISTING',
+        }),
       ],
       tallies: [],
     }),
@@ -399,6 +404,8 @@ test('a pick goes to the listing workspace at once, also where a new price repla
   await press(page, tile(1));
   await press(page, on('Open the listing workspace'));
   await page.waitForSelector('.dock ::-p-text(AWP | Asiimov)');
+  await press(page, tile(2));
+  await page.waitForSelector(on('Open the listing workspace'));
 });
 
 test('all that is staged for CSFloat goes there, and what it does not take goes nowhere', async () => {
