@@ -231,7 +231,7 @@ test('who does not press again hears within minutes that a send has made no offe
   await rig.clock.forward(10 * MINUTE_MS);
   await restart();
   expect(hops(id).at(-1)).toMatch(
-    /^SEND QUEUED: Steam shows no offer for this sale\. Deliver this sale once more until .+, or it fails\.$/,
+    /^SEND QUEUED: Steam shows no offer for this sale\. Send this item to its buyer once more until .+, or the sale fails\.$/,
   );
   expect([sends.length, await waiting()]).toEqual([1, ['CSFLOAT_SALE send']]);
   await press();
@@ -483,7 +483,7 @@ test.each([
     const told = () => ids.map((id) => csfloatDeliveryStatus(rig.database, id));
     expect(told()[ended]).toMatchObject({ state: 'CANCELLED' });
     expect(told()[1 - ended]?.error).toMatch(
-      /^The Steam offer was cancelled. Deliver this sale once more until .*, or it fails.$/,
+      /^The Steam offer was cancelled. Send this item to its buyer once more until .*, or the sale fails.$/,
     );
 
     const sends = web.watch('trade-send');

@@ -45,13 +45,13 @@ const ENDINGS: Partial<Record<TradeOfferRow['status'], string>> = {
 /** What became of the offer, and what its seller can still do about the sale. */
 function endedOfferText(delivery: Delivery, offer: TradeOfferRow): string {
   const ended = ENDINGS[offer.status] ?? 'The Steam offer ended';
-  if (hasEndedForAnother(delivery, offer)) return toDeliverAgain(delivery, ended);
+  if (hasEndedForAnother(delivery, offer)) return toSendAgain(delivery, ended);
   const until = untilDeadline(delivery);
   return `${ended}. Send the item from CSFloat's page of the sale${until}, or the sale fails.`;
 }
 
-const toDeliverAgain = (delivery: Delivery, why: string): string =>
-  `${why}. Deliver this sale once more${untilDeadline(delivery)}, or it fails.`;
+const toSendAgain = (delivery: Delivery, why: string): string =>
+  `${why}. Send this item to its buyer once more${untilDeadline(delivery)}, or the sale fails.`;
 
 function untilDeadline({ context, accountId, terms }: Delivery): string {
   const sale = context.ledger.trade(accountId, terms.tradeId);
@@ -133,7 +133,7 @@ export async function followUnheardSend(delivery: Delivery): Promise<void> {
   const hop = delivery.openHop(SEND);
   if (look.kind !== 'absent' || hop?.state !== 'RETRYING' || delivery.isStopped()) return;
   const { steps, now } = delivery.context;
-  steps.setState(hop.id, 'QUEUED', now(), toDeliverAgain(delivery, noOfferText));
+  steps.setState(hop.id, 'QUEUED', now(), toSendAgain(delivery, noOfferText));
 }
 
 /** Brings the send hop to what Steam's offers show of it. */
@@ -186,7 +186,7 @@ export function adopt(
 }
 
 const partlyUnpaidText =
-  'The Steam offer also gives an item that the buyer does not pay for, and is being cancelled. Then deliver this sale once more';
+  'The Steam offer also gives an item that the buyer does not pay for, and is being cancelled. Then send the sold item once more';
 
 /** The buyer can take an item with this one for which he was refunded. */
 export function isPartlyUnpaid(delivery: Delivery, offer = followedOffer(delivery)): boolean {
