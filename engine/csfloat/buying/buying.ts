@@ -92,11 +92,13 @@ export class CsfloatBuyingService implements ProofOwner {
   }
 
   reconcile(accountId: string): void {
-    for (const { hop, action } of awaitingProof(this.context, accountId, buyOrderKinds)) {
-      judge(this.context, hop, action);
-    }
-    if (takeUpCorrections(this.context, accountId)) this.schedule(accountId);
-    if (queueUnfilteredCancels(this.context, accountId)) this.schedule(accountId);
+    const { context } = this;
+    const waiting = awaitingProof(context, accountId, buyOrderKinds);
+    for (const { hop, action } of waiting) judge(context, hop, action);
+    const isAnyTakenUp = takeUpCorrections(context, accountId);
+    const isAnyUnfiltered = queueUnfilteredCancels(context, accountId);
+    // The end of one may have begun what takes it back.
+    if (waiting.length > 0 || isAnyTakenUp || isAnyUnfiltered) this.schedule(accountId);
   }
 
   schedule(accountId: string): void {

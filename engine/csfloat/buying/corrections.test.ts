@@ -7,11 +7,11 @@ const NAME = 'AK-47 | Redline (Field-Tested)';
 const putOff = json({}, 429, { 'Retry-After': '300' });
 
 /** A desk that places an order, or changes one that stands at $4.00, and notes what CSFloat is asked for. */
-async function openBuyingDesk(what: 'new order' | 'edit') {
+async function openBuyingDesk(what: 'new order' | 'change') {
   const desk = await openAnnasDesk();
   const { rig, csfloat, web, submit } = desk;
   const terms = { market_hash_name: NAME, price: 400, qty: 1 };
-  const standing = what === 'edit' ? csfloat.placeBuyOrder('anna', terms) : undefined;
+  const standing = what === 'change' ? csfloat.placeBuyOrder('anna', terms) : undefined;
   const sent: string[] = [];
   web.listeners.add(({ route, body }) => {
     if (route === 'csfloat-order-cancel') sent.push('cancelled');
@@ -40,7 +40,7 @@ async function openBuyingDesk(what: 'new order' | 'edit') {
 test.each([
   ['new order', 'stays', [4500, 450]],
   ['new order', 'is killed', [4500, 450]],
-  ['edit', 'is killed', [4500, 450]],
+  ['change', 'is killed', [4500, 450]],
 ] as const)(
   'the wrong price of a %s that CSFloat has put off gives way to the next one, while the desk %s',
   async (what, desk, requests) => {
@@ -63,9 +63,9 @@ test.each([
   ['new order', 'slow', 'is killed', [4500, 'cancelled', 450]],
   ['new order', 'lost', 'is killed', [4500, 450]],
   ['new order', putOff, 'stays', [4500, 450]],
-  ['edit', 'silent', 'is killed', [4500, 450]],
-  ['edit', 'lost', 'stays', [4500, 450]],
-  ['edit', putOff, 'stays', [4500, 450]],
+  ['change', 'silent', 'is killed', [4500, 450]],
+  ['change', 'lost', 'stays', [4500, 450]],
+  ['change', putOff, 'stays', [4500, 450]],
 ] as const)(
   'a %s is corrected before CSFloat has answered (%j), while the desk %s',
   async (what, fault, desk, requests) => {
@@ -88,23 +88,34 @@ test.each([
 );
 
 test.each([
-  ['new order', 'stopped', []],
-  ['edit', 'stopped', [400]],
-  ['edit', 'cancelled', []],
+  ['new order', []],
+  ['change', [400]],
 ] as const)(
-  'a %s that is %s before CSFloat has answered is taken back once CSFloat shows it',
-  async (what, end, left) => {
-    const { rig, web, route, ask, cancel, stop, prices, sent } = await openBuyingDesk(what);
+  'a %s that is stopped before CSFloat has answered is taken back once CSFloat shows it, also where that fails at first',
+  async (what, left) => {
+    const { rig, web, route, ask, stop, prices, sent } = await openBuyingDesk(what);
     web.arrange(route, 'silent');
+    for (const undoes of ['csfloat-order-cancel', 'csfloat-order-edit'])
+      web.arrange(undoes, 'down');
     web.latencyMs = 3000;
     const slip = await ask(4500);
     await rig.until(() => sent.length === 1);
-    await (end === 'stopped' ? stop(slip) : cancel());
+    await stop(slip);
     web.latencyMs = 0;
-    await rig.clock.forward(30 * MINUTE_MS);
-    expect(prices()).toEqual(left);
+    await rig.clock.forward(5 * MINUTE_MS);
+    expect([prices(), sent.length]).toEqual([left, 3]);
   },
 );
+
+test('an order is cancelled though an edit of it has no answer yet', async () => {
+  const { rig, web, ask, cancel, ended, prices, sent } = await openBuyingDesk('change');
+  web.arrange('csfloat-order-edit', 'silent');
+  web.latencyMs = 3000;
+  await ask(4500);
+  await rig.until(() => sent.length === 1);
+  expect(await ended(await cancel())).toEqual(['BUY_ORDER_CANCEL DONE']);
+  expect(prices()).toEqual([]);
+});
 
 test('a corrected order that bought at once is not bought again', async () => {
   const { rig, csfloat, web, ask, ended, sent } = await openBuyingDesk('new order');

@@ -75,11 +75,10 @@ const isUnwanted = (context: CsfloatContext, hop: StepRow): boolean =>
  * before back, where no other wish waits to take its place.
  */
 export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, orderId: string): void {
-  const { id, account_id: accountId, kind } = hop;
+  const { account_id: accountId, kind } = hop;
   const isConnected = keyedConnection(context.database, accountId) !== undefined;
   if (!isConnected || !isUnwanted(context, hop)) return;
-  const waiting = waitingCorrections(context, accountId);
-  if (waiting.some((later) => buyOrderTermsOf(context, later).corrects === id)) return;
+  if (isAwaited(context, hop)) return;
   const standing = context.ledger.buyOrder(accountId, orderId);
   if (standing === undefined) return;
   if (kind === 'CSFLOAT_BUY_ORDER_CREATE') {
@@ -90,22 +89,41 @@ export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, orderId:
   if (priceCentsBefore === undefined || quantityBefore === undefined) return;
   const constraints = constraintsOf({ properties_json: propertiesJson });
   const before = { maxPriceCents: priceCentsBefore, quantity: quantityBefore, constraints };
-  const terms = { ...about(standing), ...before };
-  insert(context, byUs(accountId), 'CSFLOAT_BUY_ORDER_EDIT', orderId, terms);
+  takeBack(context, 'CSFLOAT_BUY_ORDER_EDIT', standing, before);
 }
 
-const byUs = (accountId: string): Asked => ({
-  accountId,
-  commandId: randomUUID(),
-  authority: 'HUMAN',
-});
+/** CSFloat has not done what takes something back. */
+export function takeBackAgain(
+  context: CsfloatContext,
+  hop: StepRow,
+  standing: CsfloatBuyOrderRow,
+): void {
+  const { takesBack, maxPriceCents, quantity, constraints } = buyOrderTermsOf(context, hop);
+  const isConnected = keyedConnection(context.database, hop.account_id) !== undefined;
+  if (!takesBack || !isConnected || isUnwanted(context, hop) || isAwaited(context, hop)) return;
+  takeBack(context, hop.kind, standing, { maxPriceCents, quantity, constraints });
+}
+
+/** Whether a correction waits for the end of this hop. */
+const isAwaited = (context: CsfloatContext, { id, account_id: accountId }: StepRow): boolean =>
+  waitingCorrections(context, accountId).some(
+    (later) => buyOrderTermsOf(context, later).corrects === id,
+  );
 
 /** A command of its own: whoever stops the new order wants the wrong one no more than before. */
+const takeBack = (
+  context: CsfloatContext,
+  kind: StepKind,
+  standing: CsfloatBuyOrderRow,
+  wanted: Wanted,
+): StepRow => {
+  const { account_id: accountId, order_id: orderId } = standing;
+  const asked: Asked = { accountId, commandId: randomUUID(), authority: 'HUMAN' };
+  return insert(context, asked, kind, orderId, { ...about(standing), ...wanted, takesBack: true });
+};
+
 const cancelWrong = (context: CsfloatContext, wrong: CsfloatBuyOrderRow): StepRow =>
-  insert(context, byUs(wrong.account_id), 'CSFLOAT_BUY_ORDER_CANCEL', wrong.order_id, {
-    ...about(wrong),
-    ...nothing,
-  });
+  takeBack(context, 'CSFLOAT_BUY_ORDER_CANCEL', wrong, nothing);
 
 /** Takes up each correction that has nothing left to wait for. Answers whether there was one. */
 export function takeUpCorrections(context: CsfloatContext, accountId: string): boolean {

@@ -12,7 +12,7 @@ import { failChange, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { absenceProof, absenceWalks, earliestEffectOf, provesAbsence } from '../evidence.ts';
 import { constraintsOf } from './admission.ts';
-import { takeBackUnwanted } from './corrections.ts';
+import { takeBackAgain, takeBackUnwanted } from './corrections.ts';
 import { type BuyOrderTerms, buyOrderTermsOf } from './terms.ts';
 
 const BOOK = 'csfloat-buy-orders';
@@ -76,6 +76,7 @@ function judgeChange(context: CsfloatContext, hop: StepRow, action: ActionRow): 
     ? 'A CSFloat read after the cancel still showed the order open, so nothing was cancelled'
     : whatStands(buyOrderTermsOf(context, hop), shown);
   failChange(context, hop, action, { reason, observationId });
+  takeBackAgain(context, hop, shown);
 }
 
 /** The order is gone. Only the purchases tell whether there was anything left to cancel. */

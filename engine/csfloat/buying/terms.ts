@@ -24,6 +24,8 @@ export interface BuyOrderTerms extends Admitted {
   quantityBefore?: number;
   /** The hop of earlier terms, or of their cancel, whose end this one waits for. */
   corrects?: string;
+  /** The desk itself undoes what nobody wanted any more, and tries until that is done. */
+  takesBack?: true;
 }
 
 export const buyOrderTermsOf = termsOf<BuyOrderTerms>;
