@@ -54,7 +54,10 @@ export function workCaption(
   if (memberState === 'STOPPED' && reason === SUPERSEDED_REASON) {
     return { tone: 'quiet', text: 'A later request took its place' };
   }
-  const tellsReason = TELLS_REASON.includes(memberState) || commandKind === 'ACCOUNT_TRANSFER';
+  // What CSFloat makes of a price that was stopped while it was out is taken back.
+  const isTakenBack = commandKind.startsWith('CSFLOAT_') && row.commandState === 'STOPPED';
+  const tellsReason =
+    TELLS_REASON.includes(memberState) || commandKind === 'ACCOUNT_TRANSFER' || isTakenBack;
   if (reason && tellsReason && isOpenWork(row)) {
     return { tone: 'warn', text: waitingReason(reason) };
   }

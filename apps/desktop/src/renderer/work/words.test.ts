@@ -143,6 +143,15 @@ test.each<[Changes, string | undefined]>([
   ],
   [{ memberState: 'BLOCKED', reason: 'said above' }, 'Said above'],
   [{ memberState: 'STOPPED', reason: SUPERSEDED_REASON }, 'A later request took its place'],
+  [
+    {
+      commandKind: 'CSFLOAT_CREATE',
+      commandState: 'STOPPED',
+      memberState: 'RUNNING',
+      reason: 'Stopped',
+    },
+    'Stopped',
+  ],
 ])('under %o stands %s', (changes, text) => {
   expect(workCaption(workRow('item', changes), 'said above', NOW)?.text).toBe(text);
 });
