@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { SEEN_AFTER_MS } from '#renderer/kit/meant-presses.ts';
 import { openSection } from '#renderer/testing/open-section.ts';
 import { signIn } from '#sandbox/desk/sign-in.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
@@ -69,7 +70,9 @@ async function waitFor(page: Page, text: string, meanwhile: () => void): Promise
   const wait = await page.waitForFunction(() => Reflect.get(window, 'waits').pop(), {
     polling: 20,
   });
-  // A text may have become several chips.
+  // A text may have become several chips. A press on what has only just come does nothing, and the next
+  // search would be one among these.
+  await pause(SEEN_AFTER_MS);
   await page.locator('::-p-text(Reset filters)').click();
   await listStands(page);
   return wait.jsonValue();
