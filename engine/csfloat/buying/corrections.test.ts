@@ -100,6 +100,8 @@ test.each([
     web.latencyMs = 3000;
     const slip = await ask(4500);
     await rig.until(() => sent.length === 1);
+    const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+    expect(rows).toMatchObject([{ canStop: what === 'new order' ? 1 : 0 }]);
     await stop(slip);
     web.latencyMs = 0;
     await rig.clock.forward(5 * MINUTE_MS);

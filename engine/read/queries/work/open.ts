@@ -115,7 +115,11 @@ function shownOf(work: StoredWork): ShownWork {
 const ENDED: readonly WorkState[] = ['COMPLETE', 'FAILED', 'STOPPED', 'REJECTED', 'SOLD'];
 
 /** What CSFloat makes of these after a stop is taken back. */
-const CSFLOAT_PRICES: readonly (string | null)[] = ['CSFLOAT_CREATE', 'CSFLOAT_REPRICE'];
+const TAKEN_BACK_ON_CSFLOAT: readonly (string | null)[] = [
+  'CSFLOAT_CREATE',
+  'CSFLOAT_REPRICE',
+  'CSFLOAT_BUY_ORDER_CREATE',
+];
 
 const TAKEN_BACK = 'Stopped. What CSFloat makes of it all the same is taken back';
 
@@ -123,7 +127,7 @@ function isBeingTakenBack(record: RecordConnection, work: StoredWork): boolean {
   const { commandId, commandState, memberState, actionKind } = work;
   return (
     commandState === 'STOPPED' &&
-    CSFLOAT_PRICES.includes(actionKind) &&
+    TAKEN_BACK_ON_CSFLOAT.includes(actionKind) &&
     !ENDED.includes(memberState) &&
     isTakenBack(record, commandId)
   );
@@ -143,7 +147,7 @@ function isStoppable(work: StoredWork): boolean {
     default:
       if (ownState === null || goesOn === 1) return true;
       return (
-        CSFLOAT_PRICES.includes(work.actionKind) ||
+        TAKEN_BACK_ON_CSFLOAT.includes(work.actionKind) ||
         isUnsent({ ...work, state: ownState }, work.retryAfter) ||
         isRequestUnanswered(work.actionKind, { ...work, state: ownState }, work.outcome)
       );
