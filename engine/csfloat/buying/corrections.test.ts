@@ -12,7 +12,7 @@ async function openBuyingDesk(what: 'new order' | 'change') {
   const { rig, csfloat, web, submit } = desk;
   const terms = { market_hash_name: NAME, price: 400, qty: 1 };
   const standing = what === 'change' ? csfloat.placeBuyOrder('anna', terms) : undefined;
-  const sent: string[] = [];
+  const sent: (string | number)[] = [];
   web.listeners.add(({ route, body }) => {
     if (route === 'csfloat-order-cancel') sent.push('cancelled');
     if (route === 'csfloat-order' || route === 'csfloat-order-edit')
@@ -117,6 +117,101 @@ test('an order is cancelled though an edit of it has no answer yet', async () =>
   await rig.until(() => sent.length === 1);
   expect(await ended(await cancel())).toEqual(['BUY_ORDER_CANCEL DONE']);
   expect(prices()).toEqual([]);
+});
+
+test.each([
+  ['the taking back is stopped', 4000, 400],
+  ['what was asked for instead is stopped', 4000, 400],
+  ['a dearer price from before was corrected twice, and the last one is stopped', 45_000, 4000],
+])('an order does not get a wrong price again where %s', async (what, before, left) => {
+  const { rig, web, ask, ended, stop, prices, sent } = await openBuyingDesk('change');
+  if (before > 4000) await ended(await ask(before));
+  web.latencyMs = 3000;
+  const change = await ask(4000);
+  await rig.until(() => sent.at(-1) === 4000);
+  if (before === 4000) {
+    await stop(change);
+    await rig.until(() => sent.at(-1) === 400);
+  }
+  const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+  const takesBack = rows.find(({ commandId }) => commandId !== change)?.commandId ?? '';
+  await stop(what === 'the taking back is stopped' ? takesBack : await ask(450));
+  await rig.clock.forward(30 * MINUTE_MS);
+  expect(prices()).toEqual([left]);
+});
+
+test.each([
+  ['new order', []],
+  ['change', [400]],
+] as const)(
+  'a wrong price of a %s that CSFloat shows only after a day is taken back, though its correction is too old',
+  async (what, left) => {
+    const { rig, web, route, ask, hops, prices, sent } = await openBuyingDesk(what);
+    web.arrange(route, 'silent');
+    web.latencyMs = 3000;
+    await ask(4500);
+    await rig.until(() => sent.length === 1);
+    const correction = await ask(450);
+    rig.setDeskClock(25 * 60 * MINUTE_MS);
+    await rig.clock.forward(30 * MINUTE_MS);
+    expect([prices(), sent]).toEqual([left, [4500, left[0] ?? 'cancelled']]);
+    expect(hops(correction)[0]).toMatch(/FAILED: Asked for on .*; ask again$/);
+  },
+);
+
+test('where a wrong order can not be cancelled, its correction says why and sends nothing', async () => {
+  const { rig, web, ask, ended, prices, sent } = await openBuyingDesk('new order');
+  web.arrange('csfloat-order', 'silent');
+  web.arrange('csfloat-order-cancel', json({ message: 'Not now, please.' }, 400), 99);
+  web.latencyMs = 3000;
+  await ask(4500);
+  await rig.until(() => sent.length === 1);
+  expect((await ended(await ask(450), 20 * MINUTE_MS))[0]).toMatch(
+    /still stands at \$45\.00, as its cancel failed: .* Not now, please\./,
+  );
+  await rig.clock.forward(10 * MINUTE_MS);
+  expect([prices(), sent]).toEqual([[4500], [4500, 'cancelled']]);
+});
+
+test('a new order waits until the one that was stopped is cancelled', async () => {
+  const { rig, web, ask, stop, prices, sent } = await openBuyingDesk('new order');
+  web.arrange('csfloat-order', 'silent');
+  web.arrange('csfloat-order-cancel', 'lost', 2);
+  web.latencyMs = 3000;
+  const slip = await ask(4500);
+  await rig.until(() => sent.length === 1);
+  await stop(slip);
+  await rig.until(() => sent.length === 2);
+  await ask(450);
+  await rig.clock.forward(30 * MINUTE_MS);
+  expect([prices(), sent]).toEqual([[450], [4500, 'cancelled', 'cancelled', 'cancelled', 450]]);
+});
+
+test('an order that its owner repriced on CSFloat is not taken back there', async () => {
+  const { rig, csfloat, web, ask, stop, prices, sent } = await openBuyingDesk('new order');
+  web.arrange('csfloat-order', 'silent');
+  web.arrange('csfloat-order-cancel', 'lost');
+  web.latencyMs = 3000;
+  const slip = await ask(4500);
+  await rig.until(() => sent.length === 1);
+  await stop(slip);
+  await rig.until(() => sent.length === 2);
+  const [placed] = csfloat.account('anna').buyOrders;
+  Object.assign(placed ?? {}, { price: 410 });
+  await rig.clock.forward(30 * MINUTE_MS);
+  expect([prices(), sent]).toEqual([[410], [4500, 'cancelled']]);
+});
+
+test('a corrected order that its owner has placed on CSFloat meanwhile is not placed again', async () => {
+  const { rig, csfloat, web, ask, ended, prices, sent } = await openBuyingDesk('new order');
+  web.arrange('csfloat-order', 'lost');
+  web.latencyMs = 3000;
+  await ask(4500);
+  await rig.until(() => sent.length === 1);
+  const correction = await ask(450);
+  csfloat.placeBuyOrder('anna', { market_hash_name: NAME, price: 450, qty: 1 });
+  expect(await ended(correction, 20 * MINUTE_MS)).toEqual(['BUY_ORDER_CREATE DONE']);
+  expect([prices(), sent]).toEqual([[450], [4500]]);
 });
 
 test('a corrected order that bought at once is not bought again', async () => {

@@ -4,10 +4,11 @@ import { keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { order, orderByAction, type VenueOrderRow } from '#engine/db/orders/orders.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import { isTakenBack } from '#engine/db/work/commands.ts';
+import { observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
-import { giveUpCorrected, outdatedWishOf } from '../changes.ts';
-import { type CsfloatContext, isCommandStopped } from '../context.ts';
+import { giveUpCorrected, notAppliedError, outdatedWishOf } from '../changes.ts';
+import { actionOf, type CsfloatContext, isCommandStopped } from '../context.ts';
 import {
   type Asked,
   about,
@@ -44,6 +45,9 @@ export function correctOldTerms(
   if (authority !== 'HUMAN' || database.command(commandId) !== undefined) return undefined;
   const open = openHops(context, accountId, wish.kind, wish.targetId);
   const latest = open.at(-1);
+  if (latest === undefined && wish.kind === 'CSFLOAT_BUY_ORDER_CREATE') {
+    return leavingOrder(context, accountId, wish.targetId)?.id;
+  }
   if (latest === undefined || latest.kind === 'CSFLOAT_BUY_ORDER_CANCEL') return undefined;
   const terms = buyOrderTermsOf(context, latest);
   if (hasTerms(terms, wish) && !isUnwanted(context, latest)) return undefined;
@@ -54,6 +58,19 @@ export function correctOldTerms(
   });
   // A correction that has yet to begin leaves what it waits for to the one that takes its place.
   return awaited?.id ?? (latest.action_id === null ? terms.corrects : undefined);
+}
+
+/** What cancels an unwanted order for the item. Until it has, both orders would buy. */
+function leavingOrder(
+  context: CsfloatContext,
+  accountId: string,
+  hashName: string,
+): StepRow | undefined {
+  const cancels = ['CSFLOAT_BUY_ORDER_CANCEL'] as const;
+  return context.steps.openOf(accountId, cancels, cancels).find((hop) => {
+    const terms = buyOrderTermsOf(context, hop);
+    return terms.takesBack && terms.hashName === hashName;
+  });
 }
 
 /** The corrections that wait until it is known what became of the terms before. */
@@ -85,22 +102,31 @@ export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, orderId:
     cancelWrong(context, standing);
     return;
   }
-  const { priceCentsBefore, quantityBefore, propertiesJson = null } = buyOrderTermsOf(context, hop);
-  if (priceCentsBefore === undefined || quantityBefore === undefined) return;
+  const terms = buyOrderTermsOf(context, hop);
+  const { priceCentsBefore, quantityBefore, propertiesJson = null } = terms;
+  if (terms.takesBack || priceCentsBefore === undefined || quantityBefore === undefined) return;
+  // Only who stops the change itself wants an order back that would pay more.
+  const isDearer = priceCentsBefore * quantityBefore > standing.price_cents * standing.quantity;
+  if (isDearer && !isTakenBack(context.database, hop.command_id)) return;
   const constraints = constraintsOf({ properties_json: propertiesJson });
   const before = { maxPriceCents: priceCentsBefore, quantity: quantityBefore, constraints };
   takeBack(context, 'CSFLOAT_BUY_ORDER_EDIT', standing, before);
 }
 
-/** CSFloat has not done what takes something back. */
+/** CSFloat has not done what takes something back. An owner may have changed the order there meanwhile. */
 export function takeBackAgain(
   context: CsfloatContext,
   hop: StepRow,
   standing: CsfloatBuyOrderRow,
 ): void {
-  const { takesBack, maxPriceCents, quantity, constraints } = buyOrderTermsOf(context, hop);
+  const { takesBack, maxPriceCents, quantity, constraints, ...before } = buyOrderTermsOf(
+    context,
+    hop,
+  );
   const isConnected = keyedConnection(context.database, hop.account_id) !== undefined;
   if (!takesBack || !isConnected || isUnwanted(context, hop) || isAwaited(context, hop)) return;
+  const { price_cents, quantity: units } = standing;
+  if (price_cents !== before.priceCentsBefore || units !== before.quantityBefore) return;
   takeBack(context, hop.kind, standing, { maxPriceCents, quantity, constraints });
 }
 
@@ -130,13 +156,13 @@ export function takeUpCorrections(context: CsfloatContext, accountId: string): b
   const { database, steps, now } = context;
   const due = waitingCorrections(context, accountId).flatMap((hop) => {
     const corrected = steps.step(buyOrderTermsOf(context, hop).corrects ?? '');
-    return corrected && isFinalStep(corrected) ? [{ hop, corrected }] : [];
+    return corrected && isEndKnown(context, corrected) ? [{ hop, corrected }] : [];
   });
   for (const { hop, corrected } of due) {
     try {
       database.transaction(() => {
         if (hop.kind === 'CSFLOAT_BUY_ORDER_CREATE') takeUpOrder(context, hop, corrected);
-        else takeUpChange(context, hop);
+        else takeUpChange(context, hop, corrected);
       });
     } catch (error) {
       if (isUnwritable(error)) throw error;
@@ -146,13 +172,29 @@ export function takeUpCorrections(context: CsfloatContext, accountId: string): b
   return due.length > 0;
 }
 
-function takeUpChange(context: CsfloatContext, hop: StepRow): void {
+/** A cancel that CSFloat has refused may have found nothing left to cancel, which only the book tells. */
+function isEndKnown(context: CsfloatContext, hop: StepRow): boolean {
+  const { database } = context;
+  const action = actionOf(context, hop);
+  const isRefused = hop.kind === 'CSFLOAT_BUY_ORDER_CANCEL' && hop.state === 'FAILED';
+  if (!isRefused || !action || !database.latestAttempt(action.id)) return isFinalStep(hop);
+  const book = database.latestCompleteObservation(hop.account_id, 'csfloat-buy-orders');
+  return book !== undefined && provesAction(database, action, book, true);
+}
+
+function takeUpChange(context: CsfloatContext, hop: StepRow, corrected: StepRow): void {
   const { ledger, steps, now } = context;
   const shown = ledger.buyOrder(hop.account_id, hop.target_id ?? '');
   if (shown === undefined) throw new Error(goneText);
   const terms = buyOrderTermsOf(context, hop);
   if (hasTerms(terms, termsShown(shown))) {
     steps.end(hop, { state: 'DONE', observationId: shown.last_seen_obs }, now());
+    return;
+  }
+  const tooOld = outdatedWishOf(context, hop);
+  if (tooOld !== null) {
+    steps.end(hop, { state: 'FAILED', reason: tooOld }, now());
+    if (corrected.state === 'DONE') takeBackUnwanted(context, corrected, shown.order_id);
     return;
   }
   const reviewed = { params_json: JSON.stringify({ ...terms, ...about(shown) }), reason: null };
@@ -180,11 +222,18 @@ function takeUpOrder(context: CsfloatContext, hop: StepRow, corrected: StepRow):
     const price = `$${(standing.price_cents / 100).toFixed(2)}`;
     const stands = `Your earlier order for this item still stands at ${price}`;
     if (corrected.state === 'STOPPED') throw new Error(`${stands}, as its cancel was stopped`);
-    const tooOld = outdatedWishOf(context, hop);
-    if (tooOld !== null) throw new Error(`${stands}. ${tooOld}`);
+    const isRefused =
+      corrected.kind === 'CSFLOAT_BUY_ORDER_CANCEL' &&
+      corrected.state === 'FAILED' &&
+      actionOf(context, corrected)?.error !== notAppliedError;
+    if (isRefused) throw new Error(`${stands}, as its cancel failed: ${corrected.reason}`);
     const corrects = cancelWrong(context, standing).id;
     const params_json = JSON.stringify({ ...terms, corrects });
     steps.update(hop.id, { params_json }, now());
+    return;
+  }
+  if (isPlacedByHand(context, hop, corrected, wrong)) {
+    steps.end(hop, { state: 'DONE' }, now());
     return;
   }
   const isPlaced = wrong !== undefined || corrected.state === 'DONE';
@@ -196,6 +245,25 @@ function takeUpOrder(context: CsfloatContext, hop: StepRow, corrected: StepRow):
   }
   steps.update(hop.id, { reason: null }, now());
   giveBuyOrderAction(context, hop);
+}
+
+/** Who did not wait for the desk may have placed the very order on CSFloat himself. */
+function isPlacedByHand(
+  context: CsfloatContext,
+  hop: StepRow,
+  corrected: StepRow,
+  wrong: VenueOrderRow | undefined,
+): boolean {
+  const { database, ledger } = context;
+  const action = actionOf(context, corrected);
+  const attempt = action && database.latestAttempt(action.id);
+  const watermark = wrong?.first_seen_obs ?? (attempt && observationWatermark(attempt));
+  const { maxPriceCents, quantity } = buyOrderTermsOf(context, hop);
+  const terms = { hashName: hop.target_id, maxPriceCents, quantity };
+  return (
+    watermark !== undefined &&
+    ledger.unclaimedBuyOrder(hop.account_id, terms, watermark) !== undefined
+  );
 }
 
 /** The order that the corrected request has placed, or that was cancelled to make room. */
