@@ -71,29 +71,33 @@ const DONE_AFTER_ALL = sql`
 `;
 
 /**
- * Tells whoever gave a listing up, or heard that it had failed, that it is for sale all the same. One
- * that a later request is about to take off is not told. Answers the hops of those that are.
+ * The hops of listings that are for sale though they were given up, or had failed as far as anyone knew.
+ * One that a later request is about to take off is not among them.
  */
-export function tellTurnedUp(
+export function turnedUp(
   record: RecordConnection,
   accountId: string,
   observationId: number,
-  now: string,
 ): StepRow[] {
-  return record.transaction(() => {
-    const told = record
-      .statement<[object], StepRow>(TOLD_OTHERWISE)
-      .all({ accountId, observationId });
-    for (const hop of told) {
-      record.statement(DONE_AFTER_ALL).run(observationId, now, hop.action_id);
-      settleStep(record, hop.id, 'DONE', observationId, now);
-      if (hop.local_id !== null) {
-        setCommandMember(record, hop.command_id, accountId, hop.local_id, { state: 'QUEUED' });
-      }
-      finishCommand(record, hop.command_id);
-      touch(record, accountId, 'venue_order');
+  return record.statement<[object], StepRow>(TOLD_OTHERWISE).all({ accountId, observationId });
+}
+
+/** Tells whoever asked for the listing of such a hop that it is for sale all the same. */
+export function tellTurnedUp(
+  record: RecordConnection,
+  hop: StepRow,
+  observationId: number,
+  now: string,
+): void {
+  const { account_id: accountId, local_id: localId, command_id: commandId } = hop;
+  record.transaction(() => {
+    record.statement(DONE_AFTER_ALL).run(observationId, now, hop.action_id);
+    settleStep(record, hop.id, 'DONE', observationId, now);
+    if (localId !== null) {
+      setCommandMember(record, commandId, accountId, localId, { state: 'QUEUED' });
     }
-    return told;
+    finishCommand(record, commandId);
+    touch(record, accountId, 'venue_order');
   });
 }
 

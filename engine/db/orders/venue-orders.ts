@@ -55,7 +55,7 @@ import {
   openBuyOrder,
   openOrder,
 } from './requests.ts';
-import { listingInTheWay, tellTurnedUp } from './turned-up.ts';
+import { listingInTheWay, tellTurnedUp, turnedUp } from './turned-up.ts';
 import { requireMoneyEvidence, requireRoomForBuyOrder } from './wallet-evidence.ts';
 
 /** The book of venue orders, as services hold it. */
@@ -82,6 +82,7 @@ export class VenueOrders extends RecordStore {
 
   readonly requestBehind = on(this.record, requestBehind);
   readonly listingInTheWay = on(this.record, listingInTheWay);
+  readonly turnedUp = on(this.record, turnedUp);
   readonly tellTurnedUp = on(this.record, tellTurnedUp);
   readonly reachPhoneLimit = on(this.record, reachPhoneLimit);
   readonly isAtPhoneLimit = on(this.record, isAtPhoneLimit);

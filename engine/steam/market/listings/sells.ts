@@ -36,7 +36,6 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
-import { noteFault } from '#engine/kernel/faults.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
 import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
@@ -306,12 +305,13 @@ export class Sells {
   /** Tells of listings that are for sale though their requests were given up. */
   tellTurnedUp(walk: ObservationRow): void {
     const { database, now } = this.context;
-    this.asOne(walk, () => {
-      for (const hop of this.book.tellTurnedUp(walk.account_id, walk.id, now())) {
+    for (const hop of this.book.turnedUp(walk.account_id, walk.id)) {
+      this.asOne(walk, () => {
+        this.book.tellTurnedUp(hop, walk.id, now());
         const action = actionOfHop(database, hop);
         if (action !== undefined) this.takeOffUnwanted(action, walk);
-      }
-    });
+      });
+    }
   }
 
   /**
@@ -319,12 +319,14 @@ export class Sells {
    * made. Where that can't be queued all is judged anew later, and meanwhile keeps nothing else waiting.
    */
   private asOne({ account_id: accountId }: ObservationRow, judge: () => void): void {
+    const { database, now } = this.context;
     try {
-      this.context.database.asOne(judge);
+      database.asOne(judge);
     } catch (error) {
       if (isUnwritable(error)) throw error;
+      // Each settle meets the same obstacle until it is gone.
       const detail = { reconciler: 'sells', message: errorText(error) };
-      noteFault(this.context, accountId, 'settle-error', detail);
+      database.addEventOnce(accountId, 'settle-error', detail, now());
     }
   }
 
