@@ -26,6 +26,7 @@ import {
 import { inventoryCounts } from './counts.ts';
 import {
   andWhere,
+  namesKinds,
   queryUnits,
   rowsOfUnits,
   selectUnits,
@@ -111,7 +112,10 @@ export function pageInventorySorted(
         // So it is where each account has few of them, spread thinly over the others.
         const isFew = (account: string) => fewChosenUnits(record, account, choice) !== undefined;
         if (accounts.every(isFew)) return undefined;
-        return sort === 'float' ? nextByWear(wanted) : nextBySight(wanted);
+        if (sort === 'float') return nextByWear(wanted);
+        // All units of a new kind came last, and would be looked for among all others.
+        const isLedByKind = namesKinds(choice.filter) && total.rows < MANY_OF_KINDS;
+        return isLedByKind ? undefined : nextBySight(wanted);
       },
       rows: (found) =>
         rowsOfUnits(
@@ -123,6 +127,7 @@ export function pageInventorySorted(
 }
 
 const MANY = 5000;
+const MANY_OF_KINDS = 50_000;
 
 interface Wanted {
   record: RecordConnection;

@@ -89,6 +89,10 @@ export function hasInventoryFilter(filter: InventoryFilter): boolean {
   );
 }
 
+export function namesKinds({ matchKeys, wearBands }: InventoryFilter): boolean {
+  return matchKeys !== undefined || wearBands !== undefined;
+}
+
 /** Whether time alone moves what the filter selects, though no unit moves. */
 export function hasTimeFilter(filter: InventoryFilter): boolean {
   return Boolean(filter.tradableOnly || filter.lock);
@@ -130,7 +134,7 @@ export function selectUnits(
   }
   if (filter.excludeCannotTrade) where(CAN_TRADE);
   // Named kinds are few beside a whole inventory, whatever the planner expects of a list.
-  const byKind = filter.matchKeys !== undefined || filter.wearBands !== undefined;
+  const byKind = namesKinds(filter);
   for (const { sql: carriers, params } of carriersOf(filter.applied ?? [], scope)) {
     // The index over kinds holds row numbers, so no unit has to be read to ask what it carries.
     const among = byKind
