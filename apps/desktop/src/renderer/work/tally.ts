@@ -134,10 +134,10 @@ function isOut({ memberState }: WorkRow): boolean {
   return WAITING_STATES.has(memberState) && memberState !== 'RETRYING';
 }
 
-function isOutOnCsfloat({ commandKind, memberState }: WorkRow): boolean {
-  return (
-    commandKind.startsWith('CSFLOAT_') && ['RUNNING', 'AWAITING_OBSERVATION'].includes(memberState)
-  );
+/** An engine host that may not take it back does not say that it can be stopped. */
+function isOutOnCsfloat({ commandKind, memberState, canStop }: WorkRow): boolean {
+  const isOut = memberState === 'RUNNING' || memberState === 'AWAITING_OBSERVATION';
+  return isOut && canStop === 1 && commandKind.startsWith('CSFLOAT_');
 }
 
 function isOfferOut(row: WorkRow): boolean {

@@ -218,9 +218,9 @@ test('a stop is offered for what is unsent and for lower prices that wait', () =
   expect(offer({ memberState: 'COMPLETE', canStop: undefined })).toBeNull();
   expect(offer({})?.label).toBe('Remove all queued');
   expect(offer({ memberState: 'RETRYING' })?.title).toContain('or would be sent again');
-  expect(offer({ commandKind: 'CSFLOAT_CREATE', memberState: 'RUNNING' })?.title).toContain(
-    'take back what CSFloat has yet to answer',
-  );
+  const outOnCsfloat: Changes = { commandKind: 'CSFLOAT_CREATE', memberState: 'RUNNING' };
+  expect(offer(outOnCsfloat)?.title).toContain('take back what CSFloat has yet to answer');
+  expect(offer({ ...outOnCsfloat, canStop: undefined })?.title).toContain('is left to finish');
   expect(offer({ commandKind: 'ACCOUNT_TRANSFER', memberState: 'ACTIVE' })).toEqual({
     label: 'Remove',
     title: 'Have Steam cancel the trade offer, and send nothing more of this transfer.',
