@@ -16,7 +16,6 @@ import { UNRESOLVED_REASON } from '../../lib/words/states.ts';
 import { humanize } from '../../lib/words/text.ts';
 import { DelistPrompt } from './delist.tsx';
 import {
-  delistBlocked,
   type ListingRow,
   listingKey,
   listingTitle,
@@ -128,10 +127,10 @@ function StateLine({ row }: { row: ListingRow }) {
   );
 }
 
-function Actions({ row, busy, staged, delisting, onReprice }: ListingInspectorProps) {
+function Actions(props: ListingInspectorProps) {
+  const { row, busy, noDelist, staged, delisting, onReprice } = props;
   const phase = delisting.phase(row);
   const noReprice = repriceBlocked(row);
-  const noDelist = delistBlocked(row);
   const place = useRef<HTMLDivElement>(null);
   const holdsFocus = useRef(false);
   // Each step takes away the button that led to it, and the keyboard's place with it. The tile asks

@@ -18,11 +18,11 @@ import { useScopedChips } from '../../search/scoped-chips.ts';
 import { useOpenWork, useWorkRefresh } from '../../work/provider.tsx';
 import { useOfferedVenue, type VenueChosen, VenueFilter } from '../venue-filter.tsx';
 import { stageListing } from '../workspace/entry.ts';
-import { keysWithoutNewPrice } from '../workspace/new-price.ts';
+import { keysWithoutNewPrice, keysWithPriceOut } from '../workspace/new-price.ts';
 import type { WorkspaceHandle } from '../workspace/use-workspace.ts';
 import { type DelistReport, useDelisting } from './delist.tsx';
 import { ListingInspector } from './inspector.tsx';
-import { type ListingRow, listingKey, listingState } from './listing.ts';
+import { delistBlocked, type ListingRow, listingKey, listingState } from './listing.ts';
 import { countListings, FloorNotice, HELD_BACK, HeldNotice } from './notices.tsx';
 import { type ListingActions, ListingTile } from './tile.tsx';
 import { useListings } from './use-listings.ts';
@@ -71,6 +71,7 @@ export function ListingsView(props: ListingsViewProps) {
   const delisting = useDelisting(setMessage, useWorkRefresh());
   const work = useOpenWork(accountIds);
   const busyKeys = useMemo(() => keysWithoutNewPrice(work), [work]);
+  const pricedKeys = useMemo(() => keysWithPriceOut(work), [work]);
 
   useEffect(() => {
     if (focus === null) return;
@@ -105,6 +106,7 @@ export function ListingsView(props: ListingsViewProps) {
   const actionsOn = (row: ListingRow): ListingActions => ({
     row,
     busy: itemIsBusy(busyKeys, row),
+    noDelist: delistBlocked(row, itemIsBusy(pricedKeys, row)),
     delisting,
     onReprice: (listing) => reprice.stage([stageListing(listing)]),
   });

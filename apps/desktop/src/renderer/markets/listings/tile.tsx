@@ -20,7 +20,6 @@ import { formatDateTime } from '../../lib/time/format.ts';
 import { type DelistingHandle, DelistPrompt } from './delist.tsx';
 import {
   CONFIRM_ICON,
-  delistBlocked,
   type ListingRow,
   listingTitle,
   notYetListed,
@@ -37,6 +36,8 @@ export interface ListingActions {
   row: ListingRow;
   /** An open command names its item. */
   busy: boolean;
+  /** Why it can't be taken off from here. */
+  noDelist: string | null;
   delisting: DelistingHandle;
   onReprice: (row: ListingRow) => void;
 }
@@ -108,7 +109,7 @@ function SubLine({ row }: { row: ListingRow }) {
   );
 }
 
-function Footer({ row, busy, delisting, onReprice }: ListingActions) {
+function Footer({ row, busy, noDelist, delisting, onReprice }: ListingActions) {
   const tabIndex = useTabIndex();
   const name = listingTitle(row);
   const phase = delisting.phase(row);
@@ -131,7 +132,7 @@ function Footer({ row, busy, delisting, onReprice }: ListingActions) {
       ) : (
         <span className="tile-controls" {...apart}>
           <TileReprice row={row} name={name} onReprice={onReprice} />
-          {delistBlocked(row) === null && (
+          {noDelist === null && (
             <IconButton
               size="sm"
               icon="trash"
