@@ -103,21 +103,21 @@ export function tellTurnedUp(
 
 /**
  * Whether a listing or buy order that a request could have become was made by its owner on Steam's own
- * page: minutes after the request, Steam still showed none.
+ * page: minutes after the request, Steam still showed none. One such page may have been an old one.
  */
 export function isMadeByHand(
   record: RecordConnection,
   request: ActionRow,
   { first_seen_obs: seenBy }: Pick<VenueOrderRow, 'first_seen_obs'>,
 ): boolean {
-  const { account_id: accountId } = request;
-  const missedBy =
-    seenBy === null
-      ? undefined
-      : previousCompleteObservation(record, accountId, marketRef.surface, seenBy);
+  const walkBefore = (id: number) =>
+    previousCompleteObservation(record, request.account_id, marketRef.surface, id);
+  const missedBy = seenBy === null ? undefined : walkBefore(seenBy);
+  const missedBefore = missedBy && walkBefore(missedBy.id);
   return (
     missedBy !== undefined &&
-    provesAction(record, request, missedBy, false) &&
+    missedBefore !== undefined &&
+    provesAction(record, request, missedBefore, false) &&
     missedBy.started_at >= marketShowsBy(record, request, MADE_WITHIN_MS)
   );
 }
