@@ -53,6 +53,8 @@ export function inventoryAnswers(services: ShellServices) {
     const answer = await engineHost.invoke(first);
     if (answer.kind !== 'page' || asked.sort !== 'name' || asked.cursor) return answer;
     if (!holdingsCounts.disagreeWith(asked.accountIds, answer.itemsRevisions)) return answer;
+    // The engine counts all that one changed account holds sooner than what a view shows of every one.
+    await holdingsCounts.get(asked.accountIds);
     const anew = await ordered(asked);
     const placed = new Set(first.keyOrder);
     if (anew.keyOrder?.some((key) => !placed.has(key))) return engineHost.invoke(anew);
