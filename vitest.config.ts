@@ -23,6 +23,7 @@ export default defineConfig({
           include: ['**/*.browser.test.{ts,tsx}'],
           exclude: ['**/node_modules/**', 'dist/**'],
           ...patience,
+          globalSetup: 'apps/desktop/src/renderer/testing/for-all-files.ts',
           // A desk is two processes and a browser.
           maxWorkers: Math.ceil(availableParallelism() / 3),
           sequence: { groupOrder: 1 },

@@ -8,7 +8,7 @@ import { MARKET_DB_FILE } from '#market/host.ts';
 import { MarketStore } from '#market/store/store.ts';
 import { bookOf } from '#market/testing.ts';
 import type { HoldingRow } from '#renderer/inventory/holding.ts';
-import { serveWindow } from '#renderer/testing/browser.ts';
+import { serveWindow } from '#renderer/testing/served-window.ts';
 import { click, pressKey, selectOption, textsOf, typeOver } from '#renderer/testing/stage.ts';
 import type { AnswerTo } from '#shared/answers/table.ts';
 import { patiently } from '#shared/testing.ts';
@@ -49,7 +49,7 @@ async function workOf(kind: string, of = accountId) {
 
 beforeAll(async () => {
   server = await serveWindow({ extended: true });
-  vi.stubEnv('KESTROVA_WINDOW_URL', server.urlOf('index.html'));
+  vi.stubEnv('KESTROVA_WINDOW_URL', `${server.address}index.html`);
   desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
   page = desk.page;
   await signIn(page, 'cora', 'K3STR');

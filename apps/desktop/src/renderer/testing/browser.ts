@@ -1,21 +1,10 @@
-import { rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
 import puppeteer, { type Page } from 'puppeteer-core';
-import { build, preview } from 'vite';
 // biome-ignore lint/style/noRestrictedImports: this runs beside the page, in a process of its own.
 import { findBrowser, NOTHING_AHEAD } from '#platform/browsers.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { patiently } from '#shared/testing.ts';
 import type { ThemeId } from '#shared/themes/theme.ts';
 import { StandIn } from './stand-in.ts';
-
-const RENDERER = resolve('apps/desktop/src/renderer');
-
-const TESTS_EXTENSION = {
-  find: /^.*\/extensions\/supplied\.ts$/,
-  replacement: join(RENDERER, 'testing/extension.tsx'),
-};
 
 /** The shipped window in a real browser, over a shell that the caller plays. */
 export interface WindowBrowser {
@@ -31,28 +20,9 @@ export interface WindowBrowser {
   close(): Promise<void>;
 }
 
-/** Builds the window and serves it on loopback; `extended`, with the tests' extension in it. */
-export async function serveWindow({ extended = false } = {}) {
-  const outDir = join(tmpdir(), `kestrova-stage-${process.pid}-${Date.now()}`);
-  await buildWindow(outDir, extended);
-  const server = await preview({
-    configFile: false,
-    root: RENDERER,
-    logLevel: 'error',
-    build: { outDir },
-    preview: { host: '127.0.0.1', port: 0 },
-  });
-  return {
-    urlOf: (path: string) => new URL(path, server.resolvedUrls?.local[0]).href,
-    async close() {
-      await server.close();
-      await rm(outDir, { recursive: true, force: true });
-    },
-  };
-}
-
-export async function openBrowser(): Promise<WindowBrowser> {
-  const server = await serveWindow();
+/** Shows the window that is served at `address`; without one, it is built and served for this browser. */
+export async function openBrowser(address?: string): Promise<WindowBrowser> {
+  const served = address ? undefined : await serveWindow();
   const browser = await puppeteer.launch({
     timeout: patiently.timeout,
     executablePath: findBrowser(),
@@ -66,7 +36,7 @@ export async function openBrowser(): Promise<WindowBrowser> {
     page.setDefaultTimeout(patiently.timeout);
     await connect(page, shell);
     if (before) await page.evaluateOnNewDocument(before);
-    await page.goto(server.urlOf(path));
+    await page.goto(new URL(path, address ?? served?.address).href);
     return page;
   }
 
@@ -80,33 +50,15 @@ export async function openBrowser(): Promise<WindowBrowser> {
     },
     async close() {
       await browser.close();
-      await server.close();
+      await served?.close();
     },
   };
 }
 
-async function buildWindow(outDir: string, extended: boolean): Promise<void> {
-  const nodeEnv = process.env.NODE_ENV;
-  // The test runner's own value would build the slow development form of React.
-  process.env.NODE_ENV = 'production';
-  try {
-    await build({
-      configFile: false,
-      root: RENDERER,
-      base: './',
-      resolve: { alias: extended ? [TESTS_EXTENSION] : [] },
-      logLevel: 'error',
-      build: {
-        outDir,
-        target: 'chrome125',
-        rolldownOptions: {
-          input: [join(RENDERER, 'index.html'), join(RENDERER, 'testing/scene.html')],
-        },
-      },
-    });
-  } finally {
-    process.env.NODE_ENV = nodeEnv;
-  }
+/** The builder is loaded only where it is needed, since that takes as long as many a test. */
+async function serveWindow() {
+  const { serveWindow } = await import('./served-window.ts');
+  return serveWindow();
 }
 
 /** Gives the page a `trading` object whose other end is the test's own shell. */

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import axe from 'axe-core';
 import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
-import { afterAll, afterEach, beforeAll } from 'vitest';
+import { afterAll, afterEach, beforeAll, inject } from 'vitest';
 import { patiently } from '#shared/testing.ts';
 import { openBrowser, type WindowBrowser } from './browser.ts';
 
@@ -13,7 +13,7 @@ export function setStage(): Pick<WindowBrowser, 'openWindow' | 'openScene'> {
     return browser;
   };
   beforeAll(async () => {
-    browser = await openBrowser();
+    browser = await openBrowser(inject('windowAddress'));
   });
   afterEach(() => browser?.clear());
   afterAll(() => browser?.close());
