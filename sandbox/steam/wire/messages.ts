@@ -12,15 +12,19 @@ interface MessageType {
 }
 type MessageTypes = Record<string, MessageType>;
 
-const steamTypes: MessageTypes = requireBesideSteam('./protobufs/generated/_load.js');
-const gameTypes: MessageTypes = createRequire(require.resolve('globaloffensive'))(
-  './protobufs/generated/_load.js',
-);
+/** They take a second to load, so whoever only asks a world of another process does without. */
+let loaded: MessageTypes[] | undefined;
+
+function loadTypes(): MessageTypes[] {
+  const game = createRequire(require.resolve('globaloffensive'));
+  return [requireBesideSteam, game].map((beside) => beside('./protobufs/generated/_load.js'));
+}
 
 const PROTOBUF = 0x80000000;
 
 function typeNamed(name: string): MessageType {
-  const type = steamTypes[name] ?? gameTypes[name];
+  loaded ??= loadTypes();
+  const type = loaded.find((types) => types[name])?.[name];
   if (!type) throw new Error(`Steam has no message ${name}.`);
   return type;
 }
