@@ -141,6 +141,8 @@ async function openDesk({ atHand = 0 } = {}) {
     market,
     planner,
     settle,
+    inventoryService,
+    storageService,
     convergence,
     want: (assetId: string) => planner.setListingGoal('anna', localId(assetId), 500).id,
     converge: () => answerAfter(clock, 29 * SECOND, convergence.converge('anna')),
@@ -228,6 +230,25 @@ test('a market that cannot be read is asked once a tick, and nothing is sent on 
   desk.market.isDown = true;
   await desk.converge();
   expect([desk.market.walks, desk.attempts(), desk.whyAside(goal)]).toEqual([1, 0, null]);
+});
+
+test('work whose proof nobody was told of is found within half a minute, and a resting account is left alone', async () => {
+  const desk = await openDesk();
+  const { clock, convergence, database, inventoryService, settle, storageService } = desk;
+  const judged = vi.spyOn(settle, 'settleNow');
+  convergence.start('anna');
+  await clock.forward(20 * MINUTE);
+  expect(judged).not.toHaveBeenCalled();
+
+  await answerAfter(clock, SECOND, inventoryService.sync('anna'));
+  await answerAfter(clock, SECOND, storageService.syncUnits('anna'));
+  // As after a restart: the new name is in the record, and its news went to an engine that has ended.
+  settle.stop();
+  const { id } = storageService.queueRename('anna', UNIT, 'Rifles');
+  await answerAfter(clock, SECOND, storageService.execute(id));
+  expect(database.action(id)?.state).toBe('AWAITING_OBSERVATION');
+  await clock.forward(MINUTE / 2);
+  expect(database.action(id)?.state).toBe('DONE');
 });
 
 test('an account has one heartbeat, which outlives a failed tick and ends with the engine', async () => {
