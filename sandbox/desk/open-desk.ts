@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { profileFolder } from '#platform/browser/profile.ts';
 import { BROWSER_MISSING, findBrowser } from '#platform/browsers.ts';
+import { lookAtChanges } from '#renderer/testing/looks.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { lockFile } from '#shared/file-lock.ts';
 import { runtimeLockPath } from '#shared/runtime-lock.ts';
@@ -39,7 +40,7 @@ export function isRecordOwned(userData: string): boolean {
   return lock === undefined;
 }
 
-/** Looks in every frame: a plain wait would sleep through a change of the words alone. */
+/** A plain wait would sleep through a change of the words alone. */
 export async function shows(page: Page, selector: string): Promise<void> {
   await page.waitForSelector(selector, { visible: true });
 }
@@ -119,7 +120,10 @@ export async function findWindow(userData: string, hasEnded = () => false): Prom
     // The file may be left from the last run, whose browser is gone or about to go.
     if (!browser?.connected) browser = await driverAt(file);
     const window = browser?.targets().find((target) => /^https?:/.test(target.url()));
-    const page = await window?.page().catch(() => {});
+    const page = await window
+      ?.page()
+      .then((found) => found && lookAtChanges(found))
+      .catch(() => {});
     if (page) {
       page.setDefaultTimeout(patiently.timeout);
       return page;

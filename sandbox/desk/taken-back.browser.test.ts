@@ -3,12 +3,13 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
 import { click, focusOn, pressKey, selectOption } from '#renderer/testing/stage.ts';
 import { OFFER } from '#sandbox/steam/trades/state.ts';
 import type { InventoryRow, StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
+import { patiently } from '#shared/testing.ts';
 import { act } from './door.ts';
 import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
@@ -27,12 +28,13 @@ beforeAll(async () => {
   await click(page, '.account-tab ::-p-text(All accounts)');
   const filter = { location: 'MAIN' };
   const command = { type: 'inventory.page', accountIds: ['cora'], pageSize: 250, filter };
-  while (free.length === 0) {
+  await vi.waitUntil(async () => {
     const { rows } = await invoke<RowsPage<InventoryRow>>(page, command);
     const isFree = (row: InventoryRow) =>
       !row.tradableAfter && !row.tradeProtectedUntil && !row.cannotTrade && row.paintWear !== null;
     free.push(...rows.filter(isFree));
-  }
+    return free.length > 0;
+  }, patiently);
 });
 
 afterAll(async () => {

@@ -3,11 +3,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { click, pressKey, selectOption } from '#renderer/testing/stage.ts';
 import type { Named } from '#shared/answers/catalogue.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
+import { patiently } from '#shared/testing.ts';
 import { act } from './door.ts';
 import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
@@ -28,7 +29,7 @@ beforeAll(async () => {
   await signIn(page, 'finn');
   for (const accountId of ['cora', 'finn'] as const) {
     const command = { type: 'inventory.page', accountIds: [accountId], pageSize: 250 };
-    while (skins[accountId].length === 0) {
+    await vi.waitUntil(async () => {
       const filter = { location: 'MAIN' };
       const { rows } = await invoke<RowsPage<Named<InventoryRow>>>(page, { ...command, filter });
       skins[accountId] = rows.filter(
@@ -39,7 +40,8 @@ beforeAll(async () => {
           !row.cannotTrade &&
           row.paintWear !== null,
       );
-    }
+      return skins[accountId].length > 0;
+    }, patiently);
   }
   await click(page, '.account-tab ::-p-text(All accounts)');
 });

@@ -1,9 +1,12 @@
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
 import puppeteer, { type Page } from 'puppeteer-core';
 // biome-ignore lint/style/noRestrictedImports: this runs beside the page, in a process of its own.
 import { findBrowser, NOTHING_AHEAD } from '#platform/browsers.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { patiently } from '#shared/testing.ts';
 import type { ThemeId } from '#shared/themes/theme.ts';
+import { lookAtChanges } from './looks.ts';
 import { StandIn } from './stand-in.ts';
 
 /** The shipped window in a real browser, over a shell that the caller plays. */
@@ -25,7 +28,7 @@ export async function openBrowser(address?: string): Promise<WindowBrowser> {
   const served = address ? undefined : await serveWindow();
   const browser = await puppeteer.launch({
     timeout: patiently.timeout,
-    executablePath: findBrowser(),
+    ...browserWithoutWindows(),
     args: [NOTHING_AHEAD, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
     defaultViewport: { width: 1240, height: 820 },
   });
@@ -34,6 +37,7 @@ export async function openBrowser(address?: string): Promise<WindowBrowser> {
     const context = await browser.createBrowserContext();
     const page = await context.newPage();
     page.setDefaultTimeout(patiently.timeout);
+    await lookAtChanges(page);
     await connect(page, shell);
     if (before) await page.evaluateOnNewDocument(before);
     await page.goto(new URL(path, address ?? served?.address).href);
@@ -53,6 +57,20 @@ export async function openBrowser(address?: string): Promise<WindowBrowser> {
       await served?.close();
     },
   };
+}
+
+/**
+ * Debian has Chromium also as a program that only draws pages. Without a window around each of them a
+ * test takes a fifth less. Elsewhere the desk's own browser does as well.
+ */
+function browserWithoutWindows() {
+  const executablePath = (process.env.PATH ?? '')
+    .split(delimiter)
+    .map((folder) => join(folder, 'chromium-headless-shell'))
+    .find((program) => existsSync(program));
+  return executablePath
+    ? { executablePath, headless: 'shell' as const }
+    : { executablePath: findBrowser() };
 }
 
 /** The builder is loaded only where it is needed, since that takes as long as many a test. */
