@@ -45,7 +45,7 @@ export default defineConfig({
           exclude: ['**/node_modules/**', 'dist/**'],
           ...patience,
           globalSetup: 'apps/desktop/src/renderer/testing/for-all-files.ts',
-          // Steam's and CSFloat's limits have the engine wait, and a test with it.
+          // The limits of Steam and CSFloat have the engine wait for minutes, so it gets a faster clock.
           env: { KESTROVA_SANDBOX_PACE: '4' },
           // A desk is two processes and a browser.
           maxWorkers: Math.ceil(availableParallelism() / 3),

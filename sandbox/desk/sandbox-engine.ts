@@ -18,8 +18,8 @@ const isQuiet = process.env.KESTROVA_SANDBOX === 'quiet';
 
 // The real engine. What it knows of the venues is played by a world that is kept beside its record.
 await runEngine((vault, checkout) => {
-  const clock = new DeskClock();
   const userData = dirname(process.argv[2] ?? '');
+  const clock = new DeskClock(userData);
   const world = keepWorld(join(userData, 'sandbox-world.json'), clock, () => {
     const table = parseItemTable(items);
     const state = newWorldState(threeTraders(table, clock.now()));
