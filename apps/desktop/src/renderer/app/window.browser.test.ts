@@ -121,7 +121,7 @@ test('an answer that cannot be drawn stays within its view, and the way back fro
 test('a bar that could not be drawn once is drawn again at a press', async () => {
   const shell = new StandIn(tradersDesk());
   shell.answer({ 'session.status': () => [{ accountId: 'north_desk' }] as never });
-  const page = await stage.openWindow(shell);
+  const page = await stage.openWindow(shell, { before: hurry });
   await page.waitForSelector('button ::-p-text(Not shown)');
   shell.answer({ 'session.status': () => [] });
   const isDrawnAtAPress = async () => {

@@ -81,7 +81,8 @@ test('a host that stays silent is left once a person no longer waits for it', as
     'engine.status': () => ATTIC,
   });
   const page = await stage.openWindow(shell, {
-    before() {
+    // As a method it would not run in the page.
+    before: () => {
       const { setTimeout: after, setInterval: every } = window;
       Object.assign(window, {
         setTimeout: (due: () => void, ms: number) => after(due, ms === 15_000 ? 100 : ms),
