@@ -148,11 +148,22 @@ const TEST_TOOLS = {
   'gnome-keyring': 'gnome-keyring-daemon',
 };
 
+function isOnPath(program) {
+  return (process.env.PATH ?? '').split(':').some((folder) => existsSync(join(folder, program)));
+}
+
 function missingTestTools() {
-  const folders = (process.env.PATH ?? '').split(':');
   return Object.entries(TEST_TOOLS)
-    .filter(([, program]) => !folders.some((folder) => existsSync(join(folder, program))))
+    .filter(([, program]) => !isOnPath(program))
     .map(([name]) => name);
+}
+
+/** It draws pages without windows, which spares time. Not every system made from Debian has it. */
+function offerWindowlessBrowser() {
+  const name = 'chromium-headless-shell';
+  if (isOnPath(name)) return;
+  const { status } = spawnSync('apt-cache', ['show', name], { stdio: 'ignore' });
+  if (status === 0) installFromDebian([name]);
 }
 
 /** The builder takes what follows a "#" or "?" for no part of a path. */
@@ -220,8 +231,9 @@ export async function setUp() {
 
 export async function setUpTests() {
   await setUp();
-  if (process.platform !== 'linux' || missingTestTools().length === 0) return;
-  installFromDebian(missingTestTools());
+  if (process.platform !== 'linux') return;
+  if (missingTestTools().length > 0) installFromDebian(missingTestTools());
   const missing = missingTestTools();
   if (missing.length > 0) stop(`The tests need these programs installed: ${missing.join(', ')}.`);
+  offerWindowlessBrowser();
 }
