@@ -48,7 +48,7 @@ export default defineConfig({
           // The limits of Steam and CSFloat have the engine wait for minutes, so it gets a faster clock.
           env: { KESTROVA_SANDBOX_PACE: '4' },
           // A desk is two processes and a browser.
-          maxWorkers: Math.ceil(availableParallelism() / 3),
+          maxWorkers: Math.ceil((availableParallelism() * 3) / 4),
           sequence: { groupOrder: 1 },
         },
       },
