@@ -1,4 +1,4 @@
-import Module, { createRequire } from 'node:module';
+import Module from 'node:module';
 import { type Clock, SystemClock } from '#engine/kernel/clock.ts';
 
 // The libraries keep time by themselves. Here they are given the clock that everything else runs on,
@@ -58,6 +58,12 @@ const time = {
       return clock.now().getTime();
     }
   },
+  timersModule: {
+    clearTimeout: clear,
+    // Caches tidy themselves in it and never end it, which would keep every client and its world in
+    // memory. They look at an entry's age without it too.
+    setInterval: () => ({ unref() {} }),
+  },
 };
 
 const NAME = 'kestrova sandbox time';
@@ -66,13 +72,7 @@ Object.assign(globalThis, { [Symbol.for(NAME)]: time });
 const loader = Module.prototype as unknown as { _compile(content: string, file: string): unknown };
 const compile = loader._compile;
 loader._compile = function (content, file) {
-  const isLibrary = LIBRARIES.test(file.replaceAll('\\', '/'));
+  if (!LIBRARIES.test(file.replaceAll('\\', '/'))) return compile.call(this, content, file);
   const given = `const { ${Object.keys(time).join(', ')} } = globalThis[Symbol.for('${NAME}')]; `;
-  return compile.call(this, isLibrary ? given + content : content, file);
+  return compile.call(this, given + content.replaceAll('require("timers")', 'timersModule'), file);
 };
-
-// One of them clears its own timers over this module.
-const timers = createRequire(import.meta.url)('node:timers');
-const { clearTimeout: clearReal } = timers;
-timers.clearTimeout = (timer: unknown) =>
-  timer instanceof Timer ? timer.clear() : clearReal(timer);
