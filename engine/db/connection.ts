@@ -89,8 +89,9 @@ export class RecordConnection {
     try {
       this.raw.exec('BEGIN IMMEDIATE');
       this.writing = true;
-      // Rows may name rows that the same transaction writes later.
-      this.raw.pragma('defer_foreign_keys = ON');
+      // Rows may name rows that the same transaction writes later. SQLite takes this over as it compiles
+      // it. Run as well, it has every statement of the connection compiled anew at its next use.
+      this.raw.prepare('PRAGMA defer_foreign_keys = ON');
       const result = work();
       if (result instanceof Promise) throw new Error('A transaction of the record cannot wait.');
       this.refuseAfterRollback();
