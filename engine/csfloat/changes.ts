@@ -145,7 +145,7 @@ async function send(
     try {
       const record = (answer: MutationAnswer) => {
         change.record(answer, action);
-        giveUpIfCorrected(context, hop.id);
+        giveUpUnsent(context, hop.id);
       };
       await runMutation(context, action, () => change.send(credentialRef), { validate, record });
       return 'sent';
@@ -220,7 +220,7 @@ export function followAnswer(
  * Gives up what its trader has corrected. CSFloat may put off only later what is out now, so that is noted
  * on its hop: it would go out again.
  */
-export function giveUpCorrected(context: CsfloatContext, hops: readonly StepRow[]): void {
+export function noteCorrected(context: CsfloatContext, hops: readonly StepRow[]): void {
   const { database, steps, now } = context;
   database.transaction(() => {
     for (const { id } of hops) {
@@ -229,12 +229,12 @@ export function giveUpCorrected(context: CsfloatContext, hops: readonly StepRow[
       if (hop === undefined || isFinalStep(hop)) continue;
       const terms: Admitted = { ...termsOf<Admitted>(context, hop), isCorrected: true };
       steps.update(id, { params_json: JSON.stringify(terms) }, now());
-      giveUpIfCorrected(context, id);
+      giveUpUnsent(context, id);
     }
   });
 }
 
-function giveUpIfCorrected(context: CsfloatContext, hopId: string): void {
+function giveUpUnsent(context: CsfloatContext, hopId: string): void {
   const { database, steps, now } = context;
   const hop = steps.step(hopId);
   if (hop === undefined || !isHopUnsent(database, hop)) return;

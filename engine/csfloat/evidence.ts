@@ -9,7 +9,7 @@ import {
   type SurfaceRef,
 } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { actionAnsweredAt, provesAction } from '#engine/db/work/evidence.ts';
+import { actionAnsweredAt, wouldShowChange } from '#engine/db/work/evidence.ts';
 import type { ReadPriority, ReadResult } from '#engine/kernel/context.ts';
 import { isTimeYet } from '#shared/instants.ts';
 import type { CsfloatContext } from './context.ts';
@@ -93,7 +93,7 @@ export function provesAbsence(
   read: ObservationRow,
 ): boolean {
   const sentAt = database.latestAttempt(action.id)?.started_at;
-  if (sentAt === undefined || !provesAction(database, action, read, true)) return false;
+  if (sentAt === undefined || !wouldShowChange(database, action, read)) return false;
   const answeredAt = actionAnsweredAt(database, action);
   const since = isTimeYet(sentAt, ANSWERED_WITHIN_MS, answeredAt) ? answeredAt : sentAt;
   return read.started_at >= later(since, LANDS_WITHIN_MS);

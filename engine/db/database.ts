@@ -73,7 +73,7 @@ import {
   insertDraft,
   insertDraftMembers,
 } from './work/drafts.ts';
-import { enqueueAction, supersedeUnsent } from './work/enqueue.ts';
+import { enqueueAction } from './work/enqueue.ts';
 import {
   actionParams,
   createDesiredAction,
@@ -84,6 +84,7 @@ import {
   suspendGoal,
   upsertDesired,
 } from './work/goals.ts';
+import { supersedeUnsent } from './work/newest-wish.ts';
 import { recoverInterruptedActions } from './work/recovery.ts';
 import {
   awaitConfirmationOf,

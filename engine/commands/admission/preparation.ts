@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { takeBackForPerson } from '#engine/db/holdings/authority.ts';
-import { supersedeOlder, supersedeOlderPrices, takenMeanwhile } from '#engine/db/work/enqueue.ts';
+import {
+  supersedeOlder,
+  supersedeOlderPrices,
+  takenMeanwhile,
+} from '#engine/db/work/newest-wish.ts';
 import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { CommandContext } from '../context.ts';

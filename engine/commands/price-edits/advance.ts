@@ -11,7 +11,7 @@ import type { CommandContext } from '../context.ts';
 import { isDue } from '../stages/resends.ts';
 import type { StageRound, Turn } from '../stages/round.ts';
 import { sendToMarket } from '../stages/sends.ts';
-import { awaitsConfirmation } from './withdrawals.ts';
+import { isPriceOnPhone } from './withdrawals.ts';
 
 const LONGEST_HOLD_MS = 10 * 60_000;
 
@@ -89,7 +89,7 @@ async function withdrawIfDue(context: CommandContext, hopId: string): Promise<vo
   const now = context.now();
   const hop = steps.step(hopId);
   const change = hop && work.actionOf(hop);
-  if (hop === undefined || !awaitsConfirmation(change)) return;
+  if (hop === undefined || !isPriceOnPhone(change)) return;
   const latest = later(now, PRICE_EDIT_DEADLINE_MS);
   // After the clock was set back, the time begins anew.
   const deadline = hop.deadline_at !== null && hop.deadline_at < latest ? hop.deadline_at : latest;

@@ -28,7 +28,7 @@ export interface DiscardMarket {
   };
 }
 
-export function awaitsConfirmation(change: ActionRow | undefined): change is ActionRow {
+export function isPriceOnPhone(change: ActionRow | undefined): change is ActionRow {
   return change?.state === 'AWAITING_OBSERVATION' && change.resolution === 'AWAITING_CONFIRMATION';
 }
 
@@ -69,7 +69,7 @@ export class Withdrawals {
     this.market.discards.reviveInterrupted(accountId);
     for (const hop of this.steps.open(accountId, ['EDIT_PRICE'])) {
       const change = actionOfHop(database, hop);
-      if (isTakenBack(database, hop.command_id) && awaitsConfirmation(change))
+      if (isTakenBack(database, hop.command_id) && isPriceOnPhone(change))
         this.market.discards.queue(change, 'stopped');
     }
     return this.sendOwedDiscards(accountId);

@@ -8,7 +8,7 @@ import { outdatedHop } from '../admission/asked-prices.ts';
 import { admitHop, isMoveHop } from '../admission/hops.ts';
 import type { CommandContext } from '../context.ts';
 import { advancePriceEdit } from '../price-edits/advance.ts';
-import { awaitsConfirmation } from '../price-edits/withdrawals.ts';
+import { isPriceOnPhone } from '../price-edits/withdrawals.ts';
 import { hopGate } from './gate.ts';
 import { reflect } from './reflect.ts';
 import { isDue } from './resends.ts';
@@ -70,7 +70,7 @@ function begunHop(
   switch (gate.kind) {
     case 'wait':
       // Nobody is to confirm a price any more that has been corrected.
-      if (awaitsConfirmation(gate.for)) context.withdrawals.withdrawOnStop([gate.for]);
+      if (isPriceOnPhone(gate.for)) context.withdrawals.withdrawOnStop([gate.for]);
       // For a request that was given up nobody else looks.
       if (gate.for?.state === 'FAILED') round.searches.add(marketRef);
       return undefined;

@@ -2,7 +2,7 @@ import { later } from '#engine/db/instants.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { asksForConfirmation } from '#engine/db/trades/offers.ts';
 import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
-import { actionAnsweredAt, MADE_WITHIN_MS, provesAction } from '#engine/db/work/evidence.ts';
+import { actionAnsweredAt, MADE_WITHIN_MS, wouldShowChange } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { resendPlanOf } from '#engine/db/work/resend.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -96,7 +96,7 @@ function reviveUnheard(context: TransferContext, { hop, action }: Carried): void
   if (action.state !== 'AWAITING_OBSERVATION' && action.state !== 'FAILED') return;
   const offer = batches.offer(action.account_id, action.target_id);
   const walk = database.observation(action.account_id, offer?.last_seen_obs);
-  if (!walk || !isLive(offer) || !provesAction(database, action, walk, true)) return;
+  if (!walk || !isLive(offer) || !wouldShowChange(database, action, walk)) return;
   const { outcome, response_ref } = database.latestAttempt(action.id) ?? {};
   if (outcome === 'SUBMITTED') {
     const shownBy = later(actionAnsweredAt(database, action), MADE_WITHIN_MS);

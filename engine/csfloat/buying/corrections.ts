@@ -4,10 +4,11 @@ import { keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { order, orderByAction, type VenueOrderRow } from '#engine/db/orders/orders.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import { isTakenBack } from '#engine/db/work/commands.ts';
-import { observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
+import { observationWatermark, wouldShowChange } from '#engine/db/work/evidence.ts';
+import { isUnwanted } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
-import { giveUpCorrected, notAppliedError, outdatedWishOf } from '../changes.ts';
+import { notAppliedError, noteCorrected, outdatedWishOf } from '../changes.ts';
 import { actionOf, type CsfloatContext, isCommandStopped } from '../context.ts';
 import {
   type Asked,
@@ -50,8 +51,8 @@ export function correctOldTerms(
   }
   if (latest === undefined || latest.kind === 'CSFLOAT_BUY_ORDER_CANCEL') return undefined;
   const terms = buyOrderTermsOf(context, latest);
-  if (hasTerms(terms, wish) && !isUnwanted(context, latest)) return undefined;
-  giveUpCorrected(context, open);
+  if (hasTerms(terms, wish) && !isUnwanted(context.database, latest)) return undefined;
+  noteCorrected(context, open);
   const awaited = open.find(({ id }) => {
     const hop = steps.step(id);
     return hop !== undefined && !isFinalStep(hop);
@@ -82,11 +83,6 @@ function waitingCorrections(context: CsfloatContext, accountId: string): StepRow
   return context.steps.openOf(accountId, buyOrderKinds, buyOrderKinds).filter(isWaiting);
 }
 
-/** Its trader has stopped it, or asked for other terms, while the request was out already. */
-const isUnwanted = (context: CsfloatContext, hop: StepRow): boolean =>
-  isTakenBack(context.database, hop.command_id) ||
-  buyOrderTermsOf(context, hop).isCorrected === true;
-
 /**
  * Cancels an order that CSFloat placed although nobody wanted it any more, or gives one its terms from
  * before back, where no other wish waits to take its place.
@@ -94,7 +90,7 @@ const isUnwanted = (context: CsfloatContext, hop: StepRow): boolean =>
 export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, orderId: string): void {
   const { account_id: accountId, kind } = hop;
   const isConnected = keyedConnection(context.database, accountId) !== undefined;
-  if (!isConnected || !isUnwanted(context, hop)) return;
+  if (!isConnected || !isUnwanted(context.database, hop)) return;
   if (isAwaited(context, hop)) return;
   const standing = context.ledger.buyOrder(accountId, orderId);
   if (standing === undefined) return;
@@ -124,7 +120,8 @@ export function takeBackAgain(
     hop,
   );
   const isConnected = keyedConnection(context.database, hop.account_id) !== undefined;
-  if (!takesBack || !isConnected || isUnwanted(context, hop) || isAwaited(context, hop)) return;
+  if (!takesBack || !isConnected || isUnwanted(context.database, hop) || isAwaited(context, hop))
+    return;
   const { price_cents, quantity: units } = standing;
   if (price_cents !== before.priceCentsBefore || units !== before.quantityBefore) return;
   takeBack(context, hop.kind, standing, { maxPriceCents, quantity, constraints });
@@ -179,7 +176,7 @@ function isEndKnown(context: CsfloatContext, hop: StepRow): boolean {
   const isRefused = hop.kind === 'CSFLOAT_BUY_ORDER_CANCEL' && hop.state === 'FAILED';
   if (!isRefused || !action || !database.latestAttempt(action.id)) return isFinalStep(hop);
   const book = database.latestCompleteObservation(hop.account_id, 'csfloat-buy-orders');
-  return book !== undefined && provesAction(database, action, book, true);
+  return book !== undefined && wouldShowChange(database, action, book);
 }
 
 function takeUpChange(context: CsfloatContext, hop: StepRow, corrected: StepRow): void {

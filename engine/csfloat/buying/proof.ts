@@ -5,7 +5,7 @@ import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { AttemptRow } from '#engine/db/work/attempts.ts';
-import { actionAnsweredAt, observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
+import { actionAnsweredAt, mayShowChange, observationWatermark } from '#engine/db/work/evidence.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 import { failChange, settleChange } from '../changes.ts';
@@ -38,7 +38,7 @@ export function judge(context: CsfloatContext, hop: StepRow, action: ActionRow):
 function judgeChange(context: CsfloatContext, hop: StepRow, action: ActionRow): void {
   const { database, ledger } = context;
   const book = database.latestCompleteObservation(hop.account_id, BOOK);
-  if (book === undefined || !provesAction(database, action, book, false)) return;
+  if (book === undefined || !mayShowChange(database, action, book)) return;
   const { id: observationId } = book;
   const shown = ledger.buyOrder(hop.account_id, hop.target_id ?? '');
   const { maxPriceCents, quantity, constraints } = buyOrderTermsOf(context, hop);

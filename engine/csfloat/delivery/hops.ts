@@ -4,7 +4,7 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import { fieldsOf } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { offerShownBy, provesAction } from '#engine/db/work/evidence.ts';
+import { mayShowChange, offerShownBy, wouldShowChange } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { resendPlanOf } from '#engine/db/work/resend.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
@@ -184,7 +184,7 @@ export class Delivery {
     if (
       !hop ||
       action?.state !== 'AWAITING_OBSERVATION' ||
-      !provesAction(database, action, read, true)
+      !wouldShowChange(database, action, read)
     )
       return;
     database.transaction(() => {
@@ -202,7 +202,7 @@ export class Delivery {
     if (hop === undefined || hop.state === 'DONE' || hop.state === 'STOPPED') return;
     const action = actionOf(this.context, hop);
     database.transaction(() => {
-      if (action?.state === 'AWAITING_OBSERVATION' && provesAction(database, action, read, false)) {
+      if (action?.state === 'AWAITING_OBSERVATION' && mayShowChange(database, action, read)) {
         database.resolveAction(action, read.id, true, now());
       } else {
         this.dropAction(action, 'superseded');

@@ -5,9 +5,9 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { endedOfferStateCodes, type TradeOfferRow } from '#engine/db/trades/offers.ts';
 import {
   actionAnsweredAt,
+  mayShowChange,
   observationWatermark,
   offerShownBy,
-  provesAction,
 } from '#engine/db/work/evidence.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import type { Delivery } from './hops.ts';
@@ -49,7 +49,7 @@ export async function lookForOffer(delivery: Delivery): Promise<OfferLook> {
 
   await readOffers(delivery, sent && (sent.showsBy <= now() ? sent.showsBy : sent.answeredAt));
   const read = steamTrades.fresh(accountId, 'steam-trade-offers', now());
-  if (read === null || (sent && !provesAction(database, sent.action, read, false))) {
+  if (read === null || (sent && !mayShowChange(database, sent.action, read))) {
     return { kind: 'unread' };
   }
 

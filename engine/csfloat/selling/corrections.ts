@@ -3,10 +3,11 @@ import { keyedConnection } from '#engine/db/csfloat/connections.ts';
 import type { ContractRow } from '#engine/db/csfloat/listings.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { isTakenBack } from '#engine/db/work/commands.ts';
+import { isUnwanted } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { isHopUnsent } from '#engine/db/work/unsent.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
-import { giveUpCorrected } from '../changes.ts';
+import { noteCorrected } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { queueEdit } from './admission.ts';
 import {
@@ -49,7 +50,7 @@ export function correctOldPrice(context: CsfloatContext, wish: PriceWish): StepR
   const isAskedAgain =
     latest !== undefined &&
     listingTermsOf(context, latest).priceCents === wish.priceCents &&
-    !isUnwanted(context, latest);
+    !isUnwanted(context.database, latest);
   if (isAskedAgain) return undefined;
   const isOut = (hop: StepRow) =>
     csfloatListingKinds.includes(hop.kind) && !isHopUnsent(database, hop);
@@ -58,7 +59,7 @@ export function correctOldPrice(context: CsfloatContext, wish: PriceWish): StepR
   const awaited =
     open.find((hop) => isTakingOff(hop) || isOut(hop)) ??
     (latest?.action_id === null ? replaced : undefined);
-  giveUpCorrected(context, wishes);
+  noteCorrected(context, wishes);
   const isLeaving = awaited !== undefined && isTakingOff(awaited);
   return isLeaving && wish.priceCents === null ? undefined : awaited;
 }
@@ -87,11 +88,6 @@ export function waitingCorrections(context: CsfloatContext, accountId: string): 
     .filter((hop) => hop.action_id === null && listingTermsOf(context, hop).corrects !== undefined);
 }
 
-/** Its trader has stopped it, or asked for another price, while the request was out already. */
-const isUnwanted = (context: CsfloatContext, hop: StepRow): boolean =>
-  isTakenBack(context.database, hop.command_id) ||
-  listingTermsOf(context, hop).isCorrected === true;
-
 /**
  * Takes a listing off that CSFloat made or repriced although nobody wanted that any more, where no other
  * price waits to take its place. A new price that was stopped gives way to the one from before.
@@ -99,7 +95,7 @@ const isUnwanted = (context: CsfloatContext, hop: StepRow): boolean =>
 export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, listingId: string): void {
   const { id, account_id: accountId } = hop;
   const isConnected = keyedConnection(context.database, accountId) !== undefined;
-  if (!isConnected || !isUnwanted(context, hop)) return;
+  if (!isConnected || !isUnwanted(context.database, hop)) return;
   const isReplaced = waitingCorrections(context, accountId).some(
     (correction) => listingTermsOf(context, correction).corrects === id,
   );

@@ -3,7 +3,12 @@ import type { ContractRow } from '#engine/db/csfloat/listings.ts';
 import { accountRef } from '#engine/db/reads/surfaces.ts';
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { actionAnsweredAt, observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
+import {
+  actionAnsweredAt,
+  mayShowChange,
+  observationWatermark,
+  wouldShowChange,
+} from '#engine/db/work/evidence.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 import { failChange, notAppliedError, settleChange } from '../changes.ts';
@@ -93,7 +98,7 @@ function judgeBy(
   const terms = listingTermsOf(context, hop);
   const { state, price_cents, observation_id: observationId } = listing;
   const read = database.observation(hop.account_id, observationId);
-  if (read === undefined || !provesAction(database, action, read, false)) return;
+  if (read === undefined || !mayShowChange(database, action, read)) return;
   const isCreate = hop.kind === 'CSFLOAT_CREATE';
   if (isCreate && listing.asset_id !== terms.assetId) return;
 
@@ -185,5 +190,5 @@ function wasStallOpen(context: CsfloatContext, hop: StepRow, action: ActionRow):
   }
   const openedAt = database.observation(accountId, hop.observation_id)?.finished_at ?? '';
   const readAt = database.latestCompleteObservation(accountId, 'csfloat-stall')?.started_at ?? '';
-  return readAt >= openedAt && provesAction(database, action, statusRead, true);
+  return readAt >= openedAt && wouldShowChange(database, action, statusRead);
 }

@@ -9,7 +9,7 @@ import { type ActionRow, action } from '#engine/db/work/actions.ts';
 import { latestAttempt } from '#engine/db/work/attempts.ts';
 import { step, stepParams } from '#engine/db/work/steps.ts';
 import type { ConfirmParams } from './owed.ts';
-import { awaitsConfirmation, requestedConfirmation } from './waits.ts';
+import { isOrderOnPhone, requestedConfirmation } from './waits.ts';
 
 /** What the record shows of one confirmation. */
 type ConfirmationSighting =
@@ -141,7 +141,7 @@ function buyOrderSighting(
     const words = create.error ?? 'The buy order ended before it was confirmed';
     return ended(create.resolved_by_obs, words);
   }
-  if (!awaitsConfirmation(create)) return undefined;
+  if (!isOrderOnPhone(create)) return undefined;
   if ((requestedConfirmation(record, create.id) ?? confirmationId) !== confirmationId) {
     return { state: 'asked-anew' };
   }

@@ -5,7 +5,7 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import { finishAttempt, latestAttempt, startAttempt } from '#engine/db/work/attempts.ts';
 
 /** A buy order that waits for the phone is READY: once confirmed, it has to be posted again. */
-export function awaitsConfirmation({ kind, state, resolution }: ActionRow): boolean {
+export function isOrderOnPhone({ kind, state, resolution }: ActionRow): boolean {
   return kind === 'CREATE_BUY_ORDER' && state === 'READY' && resolution === 'AWAITING_CONFIRMATION';
 }
 
@@ -54,7 +54,7 @@ export function unheardPost(
  * whether it is one.
  */
 export function endUnheardWait(record: RecordConnection, action: ActionRow, now: string): boolean {
-  const postedAt = awaitsConfirmation(action) ? unheardPost(record, action) : null;
+  const postedAt = isOrderOnPhone(action) ? unheardPost(record, action) : null;
   if (postedAt === null) return false;
   const attemptId = startAttempt(record, action.id, postedAt);
   finishAttempt(record, action.id, attemptId, 'AMBIGUOUS', null, now);

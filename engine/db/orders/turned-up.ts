@@ -6,7 +6,7 @@ import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { setCommandMember } from '#engine/db/work/commands.ts';
-import { MADE_WITHIN_MS, marketShowsBy, provesAction } from '#engine/db/work/evidence.ts';
+import { MADE_WITHIN_MS, marketShowsBy, mayShowChange } from '#engine/db/work/evidence.ts';
 import { finishCommand } from '#engine/db/work/members.ts';
 import { type StepRow, settleStep } from '#engine/db/work/steps.ts';
 import type { VenueOrderRow } from './orders.ts';
@@ -117,7 +117,7 @@ export function isMadeByHand(
   return (
     missedBy !== undefined &&
     missedBefore !== undefined &&
-    provesAction(record, request, missedBefore, false) &&
+    mayShowChange(record, request, missedBefore) &&
     missedBy.started_at >= marketShowsBy(record, request, MADE_WITHIN_MS)
   );
 }

@@ -3,7 +3,7 @@ import { itemByAssetId } from '#engine/db/holdings/items.ts';
 import { observation } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { provesAction } from '#engine/db/work/evidence.ts';
+import { mayShowChange } from '#engine/db/work/evidence.ts';
 import type { StoreLineRow } from '#engine/db/work/store-lines.ts';
 import { mainQuantityOfDef, type StorePurchaseRow } from './purchases.ts';
 
@@ -17,7 +17,7 @@ export function namedItemsSeen(
     const item = itemByAssetId(record, accountId, assetId);
     if (item?.location !== 'MAIN') return [];
     const seen = observation(record, accountId, item.last_seen_obs);
-    if (!seen || !provesAction(record, finalize, seen, false)) return [];
+    if (!seen || !mayShowChange(record, finalize, seen)) return [];
     return [{ defIndex: item.def_index, observationId: seen.id }];
   });
 }

@@ -2,7 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { latestObservation, type ObservationRow } from '#engine/db/reads/observations.ts';
 import { type ActionRow, actionOfHop } from '#engine/db/work/actions.ts';
 import { latestAttempt } from '#engine/db/work/attempts.ts';
-import { actionAnsweredAt, provesAction } from '#engine/db/work/evidence.ts';
+import { actionAnsweredAt, mayShowChange, wouldShowChange } from '#engine/db/work/evidence.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { type StoreLineRow, setObservedQuantity } from '#engine/db/work/store-lines.ts';
 import type { StorePurchaseState } from '#shared/answers/store.ts';
@@ -80,7 +80,7 @@ function judge(
   if (!inventory || !wallet) return;
   const isWalkedAfter = (action: ActionRow | undefined) =>
     action !== undefined &&
-    [inventory, wallet].every((walk) => provesAction(record, action, walk, true));
+    [inventory, wallet].every((walk) => wouldShowChange(record, action, walk));
 
   if (isWalkedAfter(sent.cancel)) {
     // A cancel that waits to be sent again has only its refusal behind it.
@@ -104,7 +104,7 @@ function deliveryProof(
   if (purchase.lines.every((line) => namedUnits(line) >= line.quantity)) {
     return Math.max(...named.map(({ observationId }) => observationId));
   }
-  const canCount = inventory && provesAction(record, finalize, inventory, false);
+  const canCount = inventory && mayShowChange(record, finalize, inventory);
   let isWhole = true;
   for (const line of purchase.lines) {
     const units = canCount ? newUnits(record, purchase, line) : namedUnits(line);

@@ -7,10 +7,10 @@ import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { type ActionRow, actionOfHop, setActionState } from './actions.ts';
 import { type CommandMemberRow, command, setCommandMember, setCommandState } from './commands.ts';
-import { giveUpIfCorrected } from './enqueue.ts';
 import { endHop } from './hop-ends.ts';
 import { endPreparedMembers } from './members.ts';
 import { mirror } from './mirror.ts';
+import { giveUpIfCorrected } from './newest-wish.ts';
 import { hopsOf, type StepRow, step, stepParams, steps } from './steps.ts';
 import { isHopUnsent } from './unsent.ts';
 

@@ -12,7 +12,13 @@ import {
 } from '../testing.ts';
 import { startAttempt } from './attempts.ts';
 import { suspendDriftedGoals } from './drift.ts';
-import { actionAnsweredAt, evidenceGrade, locationGrade, provesAction } from './evidence.ts';
+import {
+  actionAnsweredAt,
+  evidenceGrade,
+  locationGrade,
+  mayShowChange,
+  wouldShowChange,
+} from './evidence.ts';
 import { createDesiredAction, currentDesiredState, type NewGoal, upsertDesired } from './goals.ts';
 import {
   ObservationRequired,
@@ -63,8 +69,8 @@ test('a walk proves a change only when it began after the change was sent', () =
   };
   const sentAt = now();
   const verdicts = (startedAt: string) =>
-    [false, true].map((strict) =>
-      provesAction(record, actionNow(record, move.id), walk(startedAt), strict),
+    [mayShowChange, wouldShowChange].map((tellsOf) =>
+      tellsOf(record, actionNow(record, move.id), walk(startedAt)),
     );
   expect(verdicts(sentAt)).toEqual([true, false]);
 

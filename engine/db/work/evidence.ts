@@ -68,9 +68,10 @@ export function evidenceGrade(
   const latest = latestOfRef(record, accountId, want);
   const freshness = freshnessOf(latest, want.surface, now);
   if (latest === undefined || freshness !== 'FRESH') return { grade: 'UNKNOWN', want, freshness };
+  const tellsOf = setRequired ? wouldShowChange : mayShowChange;
   const tooLittle =
     (setRequired && !provesAbsence(want.surface)) ||
-    (action !== undefined && !provesAction(record, action, latest, setRequired));
+    (action !== undefined && !tellsOf(record, action, latest));
   return tooLittle ? { grade: 'UNKNOWN', want, freshness: 'INCOMPLETE' } : proven(latest, latest);
 }
 
@@ -83,23 +84,41 @@ export function observationWatermark(attempt: AttemptRow): number {
   return JSON.parse(attempt.request_ref ?? '{}').observationWatermark ?? 0;
 }
 
-/**
- * Whether an observation can say anything about the latest attempt of an action. Strictly, it can
- * prove the change absent: then it must have begun after the venue had answered.
- */
-export function provesAction(
+/** The latest attempt of an action, unless the observation was recorded before it. */
+function attemptBefore(
   record: RecordConnection,
   action: ActionRow,
   observation: ObservationRow,
-  strict: boolean,
-): boolean {
+): AttemptRow | undefined {
   const attempt = latestAttempt(record, action.id);
-  if (attempt === undefined || observation.account_id !== action.account_id) return false;
-  if (observation.id <= observationWatermark(attempt)) return false;
+  if (attempt === undefined || observation.account_id !== action.account_id) return undefined;
+  return observation.id > observationWatermark(attempt) ? attempt : undefined;
+}
+
+/** Whether an observation may show what an action has changed. */
+export function mayShowChange(
+  record: RecordConnection,
+  action: ActionRow,
+  observation: ObservationRow,
+): boolean {
+  const attempt = attemptBefore(record, action, observation);
+  if (attempt === undefined) return false;
+  return beganAfterSetBack(observation, attempt) || observation.started_at >= attempt.started_at;
+}
+
+/**
+ * Whether an observation would show what an action has changed, and so can prove that it changed nothing.
+ * Then it must have begun after the venue had answered.
+ */
+export function wouldShowChange(
+  record: RecordConnection,
+  action: ActionRow,
+  observation: ObservationRow,
+): boolean {
+  const attempt = attemptBefore(record, action, observation);
+  const returnedAt = attempt?.finished_at ?? cutOffAt(action);
+  if (attempt === undefined || returnedAt === null) return false;
   const isRedated = beganAfterSetBack(observation, attempt);
-  if (!strict) return isRedated || observation.started_at >= attempt.started_at;
-  const returnedAt = attempt.finished_at ?? cutOffAt(action);
-  if (returnedAt === null) return false;
   return observation.started_at > returnedAt || (isRedated && returnedAt >= attempt.started_at);
 }
 
@@ -212,9 +231,10 @@ export function locationGrade(
     return { grade: 'UNKNOWN', want, freshness };
   }
   const missing = item.location === 'MISSING';
+  const tellsOf = missing ? wouldShowChange : mayShowChange;
   if (
     (missing && !provesAbsence(surface)) ||
-    (action !== undefined && !provesAction(record, action, shown, missing))
+    (action !== undefined && !tellsOf(record, action, shown))
   ) {
     return { grade: 'UNKNOWN', want, freshness: 'INCOMPLETE' };
   }

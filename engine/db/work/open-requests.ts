@@ -7,9 +7,9 @@ import { type ActionRow, inFlightActions, isUnresolved } from './actions.ts';
 import { latestAttempt } from './attempts.ts';
 import type { ChangeKind } from './change-kinds.ts';
 import { isTakenBack } from './commands.ts';
-import { takenMeanwhile } from './enqueue.ts';
 import { marketShowsBy } from './evidence.ts';
 import { actionParams } from './goals.ts';
+import { takenMeanwhile } from './newest-wish.ts';
 import { step } from './steps.ts';
 import { isActionUnsent } from './unsent.ts';
 

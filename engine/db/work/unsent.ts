@@ -1,4 +1,4 @@
-import { awaitsConfirmation, unheardPost } from '#engine/db/confirmations/waits.ts';
+import { isOrderOnPhone, unheardPost } from '#engine/db/confirmations/waits.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { type ActionRow, actionOfHop } from './actions.ts';
@@ -28,7 +28,7 @@ export function isUnsent(
 }
 
 export function isActionUnsent(record: RecordConnection, action: ActionRow): boolean {
-  if (awaitsConfirmation(action)) return unheardPost(record, action) === null;
+  if (isOrderOnPhone(action)) return unheardPost(record, action) === null;
   return isUnsent(action, latestAttempt(record, action.id)?.retry_after ?? null);
 }
 
@@ -61,5 +61,5 @@ export function isHopUnanswered(record: RecordConnection, hop: StepRow): boolean
   const carried = isFinalStep(hop) ? undefined : actionOfHop(record, hop);
   if (carried === undefined) return false;
   const outcome = latestAttempt(record, carried.id)?.outcome ?? null;
-  return awaitsConfirmation(carried) || isRequestUnanswered(carried.kind, carried, outcome);
+  return isOrderOnPhone(carried) || isRequestUnanswered(carried.kind, carried, outcome);
 }

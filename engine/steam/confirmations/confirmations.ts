@@ -1,5 +1,5 @@
 import type { ConfirmParams } from '#engine/db/confirmations/owed.ts';
-import { awaitsConfirmation } from '#engine/db/confirmations/waits.ts';
+import { isOrderOnPhone } from '#engine/db/confirmations/waits.ts';
 import { later } from '#engine/db/instants.ts';
 import { PRICE_CHANGE_COOLDOWN_MS, setRepriceReadyAt } from '#engine/db/orders/listings.ts';
 import { accountRef, marketRef } from '#engine/db/reads/surfaces.ts';
@@ -179,7 +179,7 @@ export class ConfirmationService {
   /** A confirmed buy order stands only once it is posted again. */
   private async continueBuyOrder(hop: ConfirmHop): Promise<void> {
     const create = this.hops.owedActionOf(hop);
-    if (create === undefined || !awaitsConfirmation(create)) return;
+    if (create === undefined || !isOrderOnPhone(create)) return;
     await this.buyOrders.repost(create.id).catch((error) => this.hops.tell(hop, errorText(error)));
     this.hops.judge(hop);
   }

@@ -8,7 +8,8 @@ import {
   casketRef,
   evidenceGrade,
   locationGrade,
-  provesAction,
+  mayShowChange,
+  wouldShowChange,
 } from '#engine/db/work/evidence.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
@@ -120,14 +121,14 @@ function judgeRename(
   const isRenewed = known?.state === 'DISABLED' && previousLabel === null;
   const unit = isRenewed ? storageUnitLabelled(database, accountId, name) : known;
   const seen = database.observation(accountId, unit?.label_obs);
-  if (!unit || !seen || !provesAction(database, action, seen, false)) return;
+  if (!unit || !seen || !mayShowChange(database, action, seen)) return;
   if (unit.label === name) {
     database.resolveAction(action, seen.id, true, now());
   } else if (unit.label !== previousLabel) {
     database.resolveAction(action, seen.id, false, now());
     const reason = 'Storage unit was renamed outside this app; review before renaming it again';
     database.suspendGoal(accountId, database.goalOf(action), reason, now());
-  } else if (seen.surface === 'gc-storage-units' && provesAction(database, action, seen, true)) {
+  } else if (seen.surface === 'gc-storage-units' && wouldShowChange(database, action, seen)) {
     // An event with the old name may be older than the rename.
     const plan = recordNotApplied(database, action, seen.id, 'Steam kept the old name', {
       exhaustedReason: 'Steam did not take the new name twice; check the name before trying again',

@@ -11,7 +11,7 @@ import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfa
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { followAction } from '#engine/db/work/chain-ends.ts';
 import { isOfStoppedCommand, isTakenBack } from '#engine/db/work/commands.ts';
-import { actionAnsweredAt, marketShowsBy, provesAction } from '#engine/db/work/evidence.ts';
+import { actionAnsweredAt, marketShowsBy, wouldShowChange } from '#engine/db/work/evidence.ts';
 import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { step } from '#engine/db/work/steps.ts';
 import { WorkSteps } from '#engine/db/work/work-steps.ts';
@@ -97,7 +97,7 @@ export class BuyOrderProof {
       this.placed(action, walk);
       return;
     }
-    if (!provesAction(database, action, walk, true)) return;
+    if (!wouldShowChange(database, action, walk)) return;
     const verdict = request ? this.judgeUnseen(action, request, walk) : 'undecidable';
     if (verdict !== 'undecidable' || !this.hasWaited(action, UNDECIDED_MS)) return;
     database.failActionOnObservation(actionId, walk.id, WITHOUT_PROOF, now());
@@ -153,7 +153,7 @@ export class BuyOrderProof {
   private wasMissedBefore(action: ActionRow, walk: ObservationRow): boolean {
     const { database } = this.context;
     const earlier = database.previousCompleteObservation(walk.account_id, walk.surface, walk.id);
-    return earlier !== undefined && provesAction(database, action, earlier, true);
+    return earlier !== undefined && wouldShowChange(database, action, earlier);
   }
 
   private judgeCancel(action: ActionRow, walk: ObservationRow): void {
@@ -161,7 +161,7 @@ export class BuyOrderProof {
     const { buyOrderId } = database.actionParams<{ buyOrderId: string }>(action);
     const order = this.orders.steamBuyOrder(action.account_id, buyOrderId);
     if (order && !hasEnded(order)) {
-      const isShown = order.state !== 'UNEXPLAINED' && provesAction(database, action, walk, true);
+      const isShown = order.state !== 'UNEXPLAINED' && wouldShowChange(database, action, walk);
       if (isShown && !mayStillBeMade(database, action, walk)) {
         recordNotApplied(database, action, walk.id, 'Steam still shows the buy order');
       }

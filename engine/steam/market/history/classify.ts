@@ -19,7 +19,7 @@ import {
   communityLook,
   evidenceGrade,
   locationGrade,
-  provesAction,
+  wouldShowChange,
 } from '#engine/db/work/evidence.ts';
 import { isTimeYet } from '#shared/instants.ts';
 
@@ -131,7 +131,7 @@ export function soldByHistory(historyObservationId: number): Ending {
 function ofUnseen(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
   const { database, market, history } = evidence;
   const action = order.action_id === null ? undefined : database.action(order.action_id);
-  if (action?.state === 'FAILED' && provesAction(database, action, market, true)) {
+  if (action?.state === 'FAILED' && wouldShowChange(database, action, market)) {
     const reason = 'Rejected request is absent from a later complete observation';
     return { state: 'ENDED_NOT_APPLIED', confidence: 'proven', evidence: market.id, reason };
   }
@@ -206,7 +206,7 @@ function isWalkLateEnough(order: VenueOrderRow, { database, market }: Evidence):
   const isLater = market.started_at > firstSeen.finished_at || beganAfterSetBack(market, firstSeen);
   if (!isLater) return false;
   const action = order.action_id === null ? undefined : database.action(order.action_id);
-  if (action === undefined || provesAction(database, action, market, true)) return true;
+  if (action === undefined || wouldShowChange(database, action, market)) return true;
   // An answer that an engine stop cut off never comes, but the listing was seen to arrive.
   const isDecided = action.state !== 'RUNNING' && action.state !== 'AWAITING_OBSERVATION';
   return isDecided && database.latestAttempt(action.id)?.finished_at === null;

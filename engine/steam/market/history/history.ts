@@ -19,7 +19,7 @@ import { errorText } from '#shared/errors.ts';
 import { countIn } from '#shared/venues/order-book.ts';
 import type { MarketHistoryEvent } from '#shared/venues/steam-market.ts';
 import { classifyOrders, freshWalk, soldByHistory } from './classify.ts';
-import { hashNameOf, isTakenBack, moneyOf } from './money.ts';
+import { hashNameOf, isUndone, moneyOf } from './money.ts';
 import { coverageOf, HistoryWalk, isBackfillPending, type MarketHistoryCoverage } from './walk.ts';
 
 const { surface } = marketHistoryRef;
@@ -54,7 +54,7 @@ export class MarketHistoryService {
       {
         page: async (start) => {
           const page = await ports.market.getMyHistoryPage(accountId, start, pageSize);
-          takenBack.push(...page.events.filter(isTakenBack));
+          takenBack.push(...page.events.filter(isUndone));
           return page;
         },
         admit: (mayGiveWay) =>
@@ -194,7 +194,7 @@ export class MarketHistoryService {
         this.book.noteConfirmed(accountId, event.listingId);
       }
       const money = moneyOf(event);
-      if (money === null || isTakenBack(event)) continue;
+      if (money === null || isUndone(event)) continue;
       const { listingId, occurredAt } = event;
       const sourceKey = `market-history:${event.eventId}`;
       const posting = { ...money, accountId, sourceKey, observationId, listingId, occurredAt };

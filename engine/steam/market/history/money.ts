@@ -14,7 +14,7 @@ interface HistoryMoney {
 const UNDONE = ['failed', 'needs_rollback', 'funds_returned', 'funds_revoked'];
 
 /** Steam has undone the purchase, or is about to: nobody keeps the money. */
-export function isTakenBack({ raw }: MarketHistoryEvent): boolean {
+export function isUndone({ raw }: MarketHistoryEvent): boolean {
   const purchase = fieldsOf(raw.purchase);
   return UNDONE.some((mark) => Number(purchase[mark] ?? 0) !== 0);
 }

@@ -6,7 +6,7 @@ import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { mainInventoryRef, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { actionAnsweredAt, locationGrade, provesAction } from '#engine/db/work/evidence.ts';
+import { actionAnsweredAt, locationGrade, wouldShowChange } from '#engine/db/work/evidence.ts';
 import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { leaveToRetries } from '#engine/db/work/recovery.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
@@ -101,7 +101,7 @@ export class Delists {
     const { account_id: accountId } = action;
     const listingId = this.listingIdOf(action);
     const listing = this.book.steamListing(accountId, listingId);
-    if (listing === undefined || !provesAction(database, action, walk, true)) return;
+    if (listing === undefined || !wouldShowChange(database, action, walk)) return;
     if (listing.gone_obs === null) {
       if (listing.last_seen_obs !== walk.id) return;
       if (mayStillBeMade(database, action, walk)) return;
@@ -128,10 +128,10 @@ export class Delists {
     if (listing.state !== 'ENDED_FILLED') {
       // The next hop needs the item. What the market kept comes back under an id that only a look shows.
       const look = database.latestCompleteObservation(action.account_id, mainInventoryRef.surface);
-      const isLookedFor = look !== undefined && provesAction(database, action, look, true);
+      const isLookedFor = look !== undefined && wouldShowChange(database, action, look);
       const isAway = this.itemOf(listing)?.location === 'MISSING';
       if (isAway && !isLookedFor && this.isCarriedOn(action)) return;
-      if (provesAction(database, action, walk, true)) {
+      if (wouldShowChange(database, action, walk)) {
         database.resolveAction(action, walk.id, true, now);
       }
     } else if (!this.isCarriedOn(action)) {

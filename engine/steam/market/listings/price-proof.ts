@@ -13,7 +13,12 @@ import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { isOfStoppedCommand } from '#engine/db/work/commands.ts';
-import { actionAnsweredAt, marketShowsBy, provesAction } from '#engine/db/work/evidence.ts';
+import {
+  actionAnsweredAt,
+  marketShowsBy,
+  mayShowChange,
+  wouldShowChange,
+} from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
@@ -57,7 +62,7 @@ export class PriceProof {
     if (listing === undefined) return;
     if (listing.state === 'ENDED_FILLED') {
       this.fail(change, listing.end_evidence ?? walk.id, listingWorkErrors.soldDuringChange);
-    } else if (isFresh && provesAction(database, change, walk, false)) {
+    } else if (isFresh && mayShowChange(database, change, walk)) {
       if (change.resolution === 'DISCARD_SENT') this.judgeWithdrawn(change, listing, walk);
       else this.judgeSent(change, listing, walk);
     }
@@ -66,7 +71,7 @@ export class PriceProof {
   private judgeSent(change: ActionRow, listing: SteamListingRow, walk: ObservationRow): void {
     const { database } = this.context;
     const { listingId, priceReceiveCents, fromPriceCents } = this.paramsOf(change);
-    const isAfterAnswer = provesAction(database, change, walk, true);
+    const isAfterAnswer = wouldShowChange(database, change, walk);
     if (hasEnded(listing)) {
       if (isAfterAnswer) this.fail(change, walk.id, listingWorkErrors.leftMarket);
       return;

@@ -18,13 +18,14 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { type ActionRow, actionOfHop } from '#engine/db/work/actions.ts';
 import { type AttemptRow, attemptsOf } from '#engine/db/work/attempts.ts';
 import { isTakenBack } from '#engine/db/work/commands.ts';
-import { isItemAskedForAgain, isPriceCorrected } from '#engine/db/work/enqueue.ts';
 import {
   actionAnsweredAt,
   communityLook,
   marketShowsBy,
-  provesAction,
+  mayShowChange,
+  wouldShowChange,
 } from '#engine/db/work/evidence.ts';
+import { isCorrected, isItemAskedForAgain } from '#engine/db/work/newest-wish.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { CHANGED_UNSEEN, misplaced } from '#engine/db/work/place-for.ts';
 import {
@@ -227,7 +228,7 @@ export class Sells {
     const listing = this.listingOf(action);
     if (listing?.gone_obs === null) {
       const isShown = listing.last_seen_obs === walk.id;
-      if (!isShown || !provesAction(database, action, walk, false)) return { kind: 'too-early' };
+      if (!isShown || !mayShowChange(database, action, walk)) return { kind: 'too-early' };
       // The number is right, and the wallet has changed its money since.
       const isOtherMoney =
         listing.price_cents === asked.priceReceiveCents && !isInMoneyMeant(listing, asked);
@@ -241,7 +242,7 @@ export class Sells {
       const reason = `It is listed now ${receivedFor(listing)}, and not at this price`;
       return { kind: 'not-as-asked', reason, inOtherMoney };
     }
-    if (!provesAction(database, action, walk, true)) return { kind: 'too-early' };
+    if (!wouldShowChange(database, action, walk)) return { kind: 'too-early' };
     if (listing !== undefined) {
       return { kind: isLeftOpen(listing) ? 'too-early' : 'has-ended' };
     }
@@ -290,7 +291,7 @@ export class Sells {
     const isLookedFor =
       inventory !== undefined &&
       inventory.started_at >= missedSince &&
-      provesAction(database, action, inventory, true);
+      wouldShowChange(database, action, inventory);
     if (!isLookedFor) return { kind: 'too-early' };
     return isNotFound || this.isUnsold(action) ? this.absence(action) : { kind: 'perhaps-sold' };
   }
@@ -340,7 +341,7 @@ export class Sells {
     if (hop === undefined) return;
     const isTaken = database.latestAttempt(action.id)?.outcome === 'SUBMITTED';
     const isStopped = !isTaken && isTakenBack(database, hop.command_id);
-    if (!isStopped && !isPriceCorrected(database, hop)) return;
+    if (!isStopped && !isCorrected(database, hop)) return;
     const listingId = this.ownUnwanted(action, hop);
     if (listingId === null) return;
     const end = isStopped
@@ -437,8 +438,7 @@ export class Sells {
   private missedSince(action: ActionRow, walk: ObservationRow): string {
     const { database } = this.context;
     const previous = database.previousCompleteObservation(walk.account_id, walk.surface, walk.id);
-    return (previous && provesAction(database, action, previous, true) ? previous : walk)
-      .started_at;
+    return (previous && wouldShowChange(database, action, previous) ? previous : walk).started_at;
   }
 
   /** A walk that would show the listing has come, and shows none. */
