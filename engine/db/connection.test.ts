@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { RecordConnection } from './connection.ts';
-import { openRecord } from './schema/install.ts';
+import { openRecord, openRecordToRead } from './schema/install.ts';
 import { sql } from './sql.ts';
 import { noon, openTestRecord, putAccount, rowsOf } from './testing.ts';
 
@@ -95,4 +95,36 @@ test('a log that is left to others stays bounded also when nobody empties it', (
   const fill = sql`INSERT INTO stuff VALUES (zeroblob(30000000))`;
   for (let write = 0; write < 4; write += 1) record.statement(fill).run();
   expect(statSync(`${path}-wal`).size).toBeLessThan(100_000_000);
+});
+
+test('what a long read keeps in the log is copied out of it after that read, though nothing new came', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kestrova-log-'));
+  const path = join(folder, 'trading.sqlite');
+  const record = new RecordConnection(
+    openRecord(path, () => noon),
+    () => noon,
+  );
+  const [copier, reader] = [0, 1].map(
+    () => new RecordConnection(openRecordToRead(path), () => noon),
+  ) as [RecordConnection, RecordConnection];
+  onTestFinished(() => {
+    for (const connection of [copier, reader, record]) connection.close();
+    rmSync(folder, { recursive: true });
+  });
+  const copied = () => {
+    copier.emptyLog();
+    const alone = join(folder, 'alone.sqlite');
+    copyFileSync(path, alone);
+    const raw = openRecordToRead(alone);
+    const ids = raw.prepare(names).pluck().all();
+    raw.close();
+    return ids;
+  };
+  expect(copied()).toEqual([]);
+  reader.reading(() => {
+    expect(rowsOf(reader, names)).toEqual([]);
+    putAccount(record);
+    expect(copied()).toEqual([]);
+  });
+  expect(copied()).toEqual(['anna']);
 });

@@ -9,6 +9,7 @@ const MOST_PAGES_IN_LOG = 16_384;
 const MOST_ROUNDS = 5;
 
 interface Checkpoint {
+  log: number;
   checkpointed: number;
 }
 
@@ -37,6 +38,8 @@ export class RecordConnection {
   private readonly statements = new Map<string, Statement>();
   private schemaVersion: Statement | undefined;
   private schemaSeen = -1;
+  /** What others had written when the log was last copied whole. */
+  private copiedVersion = -1;
   private writing = false;
 
   constructor(raw: Database, now: () => string) {
@@ -160,10 +163,15 @@ export class RecordConnection {
 
   /** Copies out of the log what no open read needs there, while others write on. */
   emptyLog(): void {
+    const version = this.raw.pragma('data_version', { simple: true }) as number;
+    if (version === this.copiedVersion) return;
     // Only where nothing came meanwhile does the next write begin the log anew.
     for (let copied = -1, round = 0; round < MOST_ROUNDS; round += 1) {
-      const [{ checkpointed }] = this.raw.pragma('wal_checkpoint(PASSIVE)') as [Checkpoint];
-      if (checkpointed === copied) return;
+      const [{ log, checkpointed }] = this.raw.pragma('wal_checkpoint(PASSIVE)') as [Checkpoint];
+      if (checkpointed === copied) {
+        if (log === checkpointed) this.copiedVersion = version;
+        return;
+      }
       copied = checkpointed;
     }
   }
