@@ -28,7 +28,8 @@ export async function openBrowser(address?: string): Promise<WindowBrowser> {
   const served = address ? undefined : await serveWindow();
   const browser = await puppeteer.launch({
     timeout: patiently.timeout,
-    ...browserWithoutWindows(),
+    // A bench measures the browser that shows the desk.
+    ...(address ? browserWithoutWindows() : { executablePath: findBrowser() }),
     args: [NOTHING_AHEAD, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
     defaultViewport: { width: 1240, height: 820 },
   });
