@@ -90,26 +90,29 @@ test('a new price takes the place of a buy order that Steam has put off, and its
   expect([orders(), reserved()]).toEqual([['ENDED_NOT_APPLIED 0/1', 'OPEN 0/1'], 2000]);
 });
 
-test('a row can be stopped exactly as long as stopping it keeps the item from being listed', async () => {
-  for (const [answer, afterMs] of [
-    ['silent', 0],
-    ['silent', 150],
-    ['silent', 400],
-    [PUT_OFF, 400],
-    [PUT_OFF, 60_000],
-    ['lost', 400],
-  ] as const) {
+test.each([
+  ['silent', 0],
+  ['silent', 150],
+  ['silent', 400],
+  [PUT_OFF, 400],
+  [PUT_OFF, 60_000],
+  ['lost', 400],
+  ['late', 400],
+  [undefined, 60_000],
+] as const)(
+  'a row can be stopped exactly as long as stopping it keeps the item from being listed: %s, %i ms',
+  async (answer, afterMs) => {
     const desk = await openMarketDesk();
-    desk.web.arrange('market-sell', answer, 5);
-    const { commandId, hops } = await desk.submit('LIST', 1590);
+    if (answer) desk.web.arrange('market-sell', answer);
+    const { commandId } = await desk.submit('LIST', 1590);
     await desk.rig.clock.forward(afterMs);
     const { rows } = await desk.rig.send({ type: 'work.open', accountIds: [accountId] });
+    const canStop = rows.some((row) => row.canStop === 1);
     await desk.rig.send({ type: 'command.stop', commandId });
-    const isStopped = hops().every(({ state }) => state === 'STOPPED');
-    const told = rows.map(({ canStop }) => canStop === 1);
-    expect([answer, afterMs, told]).toEqual([answer, afterMs, [isStopped]]);
-  }
-});
+    await desk.rig.clock.forward(60 * MINUTE);
+    expect(desk.market.listings(accountId).length === 0).toBe(canStop);
+  },
+);
 
 test('what Steam may not have heard can be stopped, and does not go out a second time', async () => {
   const { rig, market, web, submit } = await openMarketDesk();

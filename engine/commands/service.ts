@@ -104,6 +104,8 @@ export class CommandService implements CommandsFacade {
       context.work.stop(commandId, context.now());
       context.withdrawals.withdrawOnStop(changes);
     });
+    // What this was to take off the market, nobody else would before the next walk.
+    for (const accountId of context.work.accounts(commandId)) context.settle.settleNow(accountId);
     return knownCommand(context, commandId);
   }
 

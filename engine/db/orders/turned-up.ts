@@ -19,6 +19,10 @@ type Asking = Pick<StepRow, 'command_id' | 'account_id' | 'local_id'>;
 
 // An item that was known to be listed when this was asked for would have been refused then. What was
 // asked for later than now is from before the clock was set back, and its time says nothing.
+const HAS_TURNED_UP_SINCE = sql`
+  older.rowid < newer.rowid AND (shown.finished_at >= newer.created_at OR newer.created_at > @now)
+`;
+
 const IN_THE_WAY = sql`
   SELECT listing.venue_order_id
   FROM venue_order AS listing
@@ -30,8 +34,7 @@ const IN_THE_WAY = sql`
   JOIN command AS newer ON newer.id = @command_id
   WHERE listing.account_id = @account_id AND listing.local_id = @local_id
     AND listing.venue = 'steam' AND +listing.side = 'SELL' AND listing.gone_obs IS NULL
-    AND older.rowid < newer.rowid
-    AND (shown.finished_at >= newer.created_at OR newer.created_at > @now)
+    AND ${HAS_TURNED_UP_SINCE}
   LIMIT 1
 `;
 
@@ -99,6 +102,44 @@ export function tellTurnedUp(
     finishCommand(record, commandId);
     touch(record, accountId, 'venue_order');
   });
+}
+
+// Whoever asked for another price since does not want this one, whatever became of the other.
+const UNWANTED = sql`
+  SELECT hop.*
+  FROM venue_order AS listing INDEXED BY order_state_page
+  CROSS JOIN action AS request ON request.id = listing.action_id
+  CROSS JOIN work_step AS hop ON hop.id = request.step_id
+  CROSS JOIN command AS older ON older.id = hop.command_id
+  CROSS JOIN observation AS shown
+    ON shown.account_id = listing.account_id AND shown.id = listing.first_seen_obs
+  WHERE listing.account_id = @accountId AND listing.venue = 'steam' AND listing.side = 'SELL'
+    AND listing.state IN ('OPEN', 'OPEN_UNTRANSACTABLE', 'PENDING_EXTERNAL')
+    AND listing.last_seen_obs = @observationId
+    AND listing.price_cents = request.params_json ->> '$.priceReceiveCents'
+    AND request.resolved_by_obs IS NOT NULL
+    AND hop.kind = 'LIST' AND hop.state NOT IN ('FAILED', 'STOPPED')
+    AND (hop.params_json ->> '$.isTakenBack' OR EXISTS (
+      SELECT 1 FROM command_member AS asked INDEXED BY command_member_account_local
+      JOIN command AS newer ON newer.id = asked.command_id
+      WHERE asked.account_id = hop.account_id AND asked.local_id = hop.local_id
+        AND asked.state <> 'REJECTED' AND newer.kind = 'LIST' AND NOT newer.preparing
+        AND ${HAS_TURNED_UP_SINCE}
+        AND (
+          asked.price_receive_cents <> listing.price_cents
+          OR asked.input_json ->> '$.currency' <> request.params_json ->> '$.currency'
+        )
+    ))
+`;
+
+/** The hops whose listings stand though nobody wants them: stopped unheard, or corrected since. */
+export function unwantedListings(
+  record: RecordConnection,
+  accountId: string,
+  observationId: number,
+): StepRow[] {
+  const asked = { accountId, observationId, now: record.now() };
+  return record.statement<[object], StepRow>(UNWANTED).all(asked);
 }
 
 /**

@@ -55,7 +55,7 @@ import {
   openBuyOrder,
   openOrder,
 } from './requests.ts';
-import { listingInTheWay, tellTurnedUp, turnedUp } from './turned-up.ts';
+import { listingInTheWay, tellTurnedUp, turnedUp, unwantedListings } from './turned-up.ts';
 import { requireMoneyEvidence, requireRoomForBuyOrder } from './wallet-evidence.ts';
 
 /** The book of venue orders, as services hold it. */
@@ -84,6 +84,7 @@ export class VenueOrders extends RecordStore {
   readonly listingInTheWay = on(this.record, listingInTheWay);
   readonly turnedUp = on(this.record, turnedUp);
   readonly tellTurnedUp = on(this.record, tellTurnedUp);
+  readonly unwantedListings = on(this.record, unwantedListings);
   readonly reachPhoneLimit = on(this.record, reachPhoneLimit);
   readonly isAtPhoneLimit = on(this.record, isAtPhoneLimit);
 

@@ -6,12 +6,13 @@ import { addEvent } from '#engine/db/reads/events.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { type ActionRow, actionOfHop, setActionState } from './actions.ts';
+import { latestAttempt } from './attempts.ts';
 import { type CommandMemberRow, command, setCommandMember, setCommandState } from './commands.ts';
 import { endHop } from './hop-ends.ts';
 import { endPreparedMembers } from './members.ts';
 import { mirror } from './mirror.ts';
 import { giveUpIfCorrected } from './newest-wish.ts';
-import { hopsOf, type StepRow, step, stepParams, steps } from './steps.ts';
+import { hopsOf, type StepRow, step, stepParams, steps, updateStep } from './steps.ts';
 import { isHopUnsent } from './unsent.ts';
 
 // What ends the hops of a member besides their own proof: a stop of the command, or a sale.
@@ -87,6 +88,12 @@ export function stopCommand(
       const carried = isFinalStep(hop) ? undefined : actionOfHop(record, hop);
       if (carried !== undefined && endUnheardWait(record, carried, now)) {
         mirror(record, carried.id, now);
+      }
+      // Whatever Steam answers from now on. To what it has taken already, the stop comes too late.
+      const sent = carried && reason === undefined ? latestAttempt(record, carried.id) : undefined;
+      if (sent !== undefined && sent.outcome !== 'SUBMITTED') {
+        const params_json = JSON.stringify({ ...stepParams(hop), isTakenBack: true });
+        updateStep(record, hop.id, { params_json }, now);
       }
       // The answer to an offer that is out does no harm twice, and without it the items stay held.
       const isStillOwed = reason !== undefined && hop.offer_id !== null;

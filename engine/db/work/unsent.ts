@@ -52,7 +52,7 @@ export function isRequestUnanswered(
   { state, resolution }: Pick<ActionRow, 'state' | 'resolution'>,
   outcome: AttemptRow['outcome'],
 ): boolean {
-  const isOpen = state === 'AWAITING_OBSERVATION' && resolution === null;
+  const isOpen = state === 'RUNNING' || (state === 'AWAITING_OBSERVATION' && resolution === null);
   const isRequest = kind === 'CREATE_SELL_LISTING' || kind === 'CREATE_BUY_ORDER';
   return isRequest && isOpen && outcome !== 'SUBMITTED';
 }

@@ -79,6 +79,7 @@ export class MarketService implements ProofOwner {
       (action.kind === SELL ? this.sells : this.delists).judge(action, walk);
     }
     this.sells.tellTurnedUp(walk);
+    this.sells.takeOffUnwanted(walk);
     releaseSettledListingReservations(database, accountId);
     suspendDriftedGoals(database, accountId);
     this.orders.decideOrders(accountId, this.orders.classifyOrders(accountId, observationId));

@@ -17,7 +17,6 @@ import {
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { type ActionRow, actionOfHop } from '#engine/db/work/actions.ts';
 import { type AttemptRow, attemptsOf } from '#engine/db/work/attempts.ts';
-import { isTakenBack } from '#engine/db/work/commands.ts';
 import {
   actionAnsweredAt,
   communityLook,
@@ -25,7 +24,7 @@ import {
   mayShowChange,
   wouldShowChange,
 } from '#engine/db/work/evidence.ts';
-import { isCorrected, isItemAskedForAgain } from '#engine/db/work/newest-wish.ts';
+import { isItemAskedForAgain } from '#engine/db/work/newest-wish.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { CHANGED_UNSEEN, misplaced } from '#engine/db/work/place-for.ts';
 import {
@@ -33,7 +32,7 @@ import {
   preconditionGrades,
   requirePreconditions,
 } from '#engine/db/work/preconditions.ts';
-import type { StepRow } from '#engine/db/work/steps.ts';
+import { type StepRow, stepParams } from '#engine/db/work/steps.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
@@ -196,11 +195,9 @@ export class Sells {
         break;
       case 'waits-for-phone':
         database.markObservedApplied(actionId, walk.id);
-        if (action.resolution === null) this.takeOffUnwanted(action, walk);
         break;
       case 'listed':
         database.resolveAction(action, walk.id, true, now());
-        this.takeOffUnwanted(action, walk);
         break;
       case 'has-ended':
         this.endShown(action, walk);
@@ -305,19 +302,30 @@ export class Sells {
 
   /** Tells of listings that are for sale though their requests were given up. */
   tellTurnedUp(walk: ObservationRow): void {
-    const { database, now } = this.context;
     for (const hop of this.book.turnedUp(walk.account_id, walk.id)) {
+      this.book.tellTurnedUp(hop, walk.id, this.context.now());
+    }
+  }
+
+  /** Takes off what stands though nobody wants it any more, unless what is asked for since does so. */
+  takeOffUnwanted(walk: ObservationRow): void {
+    for (const hop of this.book.unwantedListings(walk.account_id, walk.id)) {
       this.asOne(walk, () => {
-        this.book.tellTurnedUp(hop, walk.id, now());
-        const action = actionOfHop(database, hop);
-        if (action !== undefined) this.takeOffUnwanted(action, walk);
+        const action = actionOfHop(this.context.database, hop);
+        const listingId = action ? this.ownUnwanted(action, hop) : null;
+        if (listingId === null) return;
+        const end = stepParams<{ isTakenBack?: boolean }>(hop)?.isTakenBack
+          ? ({ state: 'STOPPED', reason: listingWorkErrors.stopped } as const)
+          : ({ state: 'FAILED', reason: SUPERSEDED_REASON } as const);
+        this.steps.end(hop, { ...end, observationId: walk.id }, this.context.now());
+        this.takeOff(walk.account_id, listingId);
       });
     }
   }
 
   /**
-   * A request that has ended is not looked at again, so it ends only together with the delist of what it
-   * made. Where that can't be queued all is judged anew later, and meanwhile keeps nothing else waiting.
+   * Judges a listing together with its delist. Where that can't be queued it is judged anew by the next
+   * walk, and meanwhile keeps no other waiting.
    */
   private asOne({ account_id: accountId }: ObservationRow, judge: () => void): void {
     const { database, now } = this.context;
@@ -329,26 +337,6 @@ export class Sells {
       const detail = { reconciler: 'sells', message: errorText(error) };
       database.addEventOnce(accountId, 'settle-error', detail, now());
     }
-  }
-
-  /**
-   * Whoever stops a listing while nobody knows whether Steam has made it does not want it for sale. Nor
-   * does who has corrected its price, whatever became of the correction.
-   */
-  private takeOffUnwanted(action: ActionRow, walk: ObservationRow): void {
-    const { database, now } = this.context;
-    const hop = this.hopOf(action);
-    if (hop === undefined) return;
-    const isTaken = database.latestAttempt(action.id)?.outcome === 'SUBMITTED';
-    const isStopped = !isTaken && isTakenBack(database, hop.command_id);
-    if (!isStopped && !isCorrected(database, hop)) return;
-    const listingId = this.ownUnwanted(action, hop);
-    if (listingId === null) return;
-    const end = isStopped
-      ? ({ state: 'STOPPED', reason: listingWorkErrors.stopped } as const)
-      : ({ state: 'FAILED', reason: SUPERSEDED_REASON } as const);
-    this.steps.end(hop, { ...end, observationId: walk.id }, now());
-    this.takeOff(action.account_id, listingId);
   }
 
   /** 15.90 euros are next to nothing in yen. Answers whether it is taken off by this. */
