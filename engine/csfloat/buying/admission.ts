@@ -15,6 +15,7 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { Fields } from '#shared/json.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
+import { noteCorrected } from '../changes.ts';
 import { requireConnected } from '../connection.ts';
 import { type Admitted, admittedNow, type CsfloatContext, differentTermsText } from '../context.ts';
 import { isCurrent } from '../evidence.ts';
@@ -36,7 +37,7 @@ export interface Asked {
   accountId: string;
   commandId: string;
   authority: Authority;
-  /** The hop of an earlier wish that CSFloat may have taken, and that this one corrects. */
+  /** The hop of an earlier wish that this one corrects. */
   corrects?: string | undefined;
 }
 
@@ -72,13 +73,7 @@ export function queueCreate(
   if (!Number.isSafeInteger(quantity) || quantity < 1 || quantity > csfloatMaxBuyOrderQuantity) {
     throw new Error(`CSFloat takes a buy-order quantity from 1 to ${csfloatMaxBuyOrderQuantity}`);
   }
-  const isCorrection = asked.corrects !== undefined;
-  if (!isCorrection && openHops(context, asked.accountId, kind, hashName).length > 0) {
-    throw new Error(
-      'A buy order for this item is already being placed on this account; a CSFloat read has to settle it first',
-    );
-  }
-  if (leftOutId !== undefined && !isCorrection)
+  if (leftOutId !== undefined && asked.corrects === undefined)
     requireEnded(context, asked.accountId, hashName, leftOutId);
   return insert(context, asked, kind, hashName, { hashName, maxPriceCents, quantity });
 }
@@ -222,13 +217,7 @@ function changeable(
     if (order === undefined) throw new Error(goneText);
     return order;
   }
-  const order = validateOpen(context, accountId, orderId);
-  if (openHops(context, accountId, 'CSFLOAT_BUY_ORDER_EDIT', orderId).length > 0) {
-    throw new Error(
-      'This buy order already has a change on its way; a CSFloat read has to settle it first',
-    );
-  }
-  return order;
+  return validateOpen(context, accountId, orderId);
 }
 
 /** What is under way for a new order of an item, or for an order that stands, the latest last. */
@@ -303,6 +292,8 @@ export function insert(
   const params: BuyOrderTerms = { ...admittedNow(context, accountId, commandId), ...terms };
   if (corrects !== undefined) params.corrects = corrects;
   return database.transaction(() => {
+    if (corrects !== undefined)
+      noteCorrected(context, openHops(context, accountId, kind, targetId));
     steps.adoptCommand(commandId, kind, now(), authority);
     const hop = steps.insert({
       id: commandId,

@@ -95,7 +95,7 @@ test.each(['edit', 'cancel'] as const)(
     web.arrange('csfloat-order-edit', json({}, 429, { 'Retry-After': '300' }));
     const slip = await submit({ ...edit, maxPriceCents: 40_000 });
     await rig.clock.forward(5000);
-    await expect(submit({ ...edit, maxPriceCents: 40_000 })).rejects.toThrow('on its way');
+    await submit({ ...edit, maxPriceCents: 40_000 });
     const later = await submit(next === 'edit' ? edit : cancel);
     expect(await ended(slip, 0)).toEqual(['BUY_ORDER_EDIT FAILED: Superseded by a later request']);
     expect((await ended(later))[0]).toContain('DONE');

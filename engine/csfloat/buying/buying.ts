@@ -7,6 +7,7 @@ import { awaitingProof, type Change, endUnsendable, followAnswer, sendQueued } f
 import type { CsfloatContext } from '../context.ts';
 import { readNow, readStale, staleOf } from '../evidence.ts';
 import { Passes, type WakeAtMs } from '../passes.ts';
+import { outpacedText, Presses } from '../presses.ts';
 import {
   type Asked,
   type NewOrder,
@@ -19,18 +20,16 @@ import {
   validateBook,
   validateOpen,
 } from './admission.ts';
-import { correctOldTerms, type OrderWish, takeUpCorrections } from './corrections.ts';
+import { correctOldTerms, type OrderWish, takeUpTerms } from './corrections.ts';
 import { judge, proofOf } from './proof.ts';
 import { buyOrderKinds, buyOrderTermsOf } from './terms.ts';
 
 const bookRef = accountRef('csfloat-buy-orders');
-const outpacedText = 'Nothing was sent: you asked for something else before CSFloat was ready';
 
 /** The trader's buy orders on CSFloat. A change is sent once, whatever becomes of it. */
 export class CsfloatBuyingService implements ProofOwner {
   private readonly passes: Passes;
-  /** By account and target the last press of a person that is still looked into. */
-  private readonly newestIds = new Map<string, string>();
+  private readonly presses = new Presses();
 
   constructor(private readonly context: CsfloatContext) {
     this.passes = new Passes(context, (accountId) => this.advance(accountId));
@@ -95,7 +94,7 @@ export class CsfloatBuyingService implements ProofOwner {
     const { context } = this;
     const waiting = awaitingProof(context, accountId, buyOrderKinds);
     for (const { hop, action } of waiting) judge(context, hop, action);
-    const isAnyTakenUp = takeUpCorrections(context, accountId);
+    const isAnyTakenUp = takeUpTerms(context, accountId);
     const isAnyUnfiltered = queueUnfilteredCancels(context, accountId);
     // The end of one may have begun what takes it back.
     if (waiting.length > 0 || isAnyTakenUp || isAnyUnfiltered) this.schedule(accountId);
@@ -113,44 +112,42 @@ export class CsfloatBuyingService implements ProofOwner {
    * A change is reviewed against the book as it stands now. A correction is kept at once: nothing is sent
    * of it before the book has shown what it corrects.
    */
-  private async submit(
+  private submit(
     asked: Asked,
     wish: OrderWish,
     queue: (corrects: string | undefined) => StepRow,
   ): Promise<StepRow> {
     const { context } = this;
     const { accountId, commandId, authority } = asked;
-    const isKnown = () => context.database.command(commandId) !== undefined;
-    const key = `${accountId} ${wish.targetId}`;
-    if (authority === 'HUMAN') this.newestIds.set(key, commandId);
-    try {
-      let corrects = correctOldTerms(context, asked, wish);
-      if (!isKnown() && corrects === undefined) {
+    const thing = `${accountId} ${wish.targetId}`;
+    const things = authority === 'HUMAN' ? [thing] : [];
+    return this.presses.during(commandId, things, async (isNewest) => {
+      const isKnown = () => context.database.command(commandId) !== undefined;
+      let met = correctOldTerms(context, asked, wish);
+      if (!isKnown() && met.corrects === undefined && met.refusal === undefined) {
         await readStale(context, accountId, ['csfloat-account-status'], 'person');
         await readNow(context, accountId, bookRef, 'person');
-        const isLatest = this.newestIds.get(key) === commandId;
         // An order that was to be cancelled still is.
         const isWish = authority === 'HUMAN' && wish.kind !== 'CSFLOAT_BUY_ORDER_CANCEL';
-        if (isWish && !isLatest && !isKnown()) throw new Error(outpacedText);
+        if (isWish && !isNewest(thing) && !isKnown()) throw new Error(outpacedText);
         // What was asked for just before has been taken on meanwhile.
-        corrects = correctOldTerms(context, asked, wish);
+        met = correctOldTerms(context, asked, wish);
       }
-      const hop = queue(corrects);
+      if (met.refusal !== undefined) throw new Error(met.refusal);
+      const hop = queue(met.corrects);
       this.schedule(accountId);
       return hop;
-    } finally {
-      if (this.newestIds.get(key) === commandId) this.newestIds.delete(key);
-    }
+    });
   }
 
   private async advance(accountId: string): Promise<WakeAtMs> {
     const { context, passes } = this;
     endUnsendable(context, accountId, buyOrderKinds);
-    takeUpCorrections(context, accountId);
+    takeUpTerms(context, accountId);
     const changeOf = (hop: StepRow) => this.changeOf(hop);
     const againAtMs = await sendQueued(context, passes, accountId, buyOrderKinds, changeOf);
     // What CSFloat has refused just now frees the way for what corrects it.
-    if (!passes.stopped && takeUpCorrections(context, accountId)) this.schedule(accountId);
+    if (!passes.stopped && takeUpTerms(context, accountId)) this.schedule(accountId);
     return againAtMs;
   }
 

@@ -49,7 +49,6 @@ test.each([
     const slip = await ask(4500);
     await rig.clock.forward(5000);
     if (desk === 'is killed') await restart();
-    await expect(ask(4500)).rejects.toThrow('a CSFloat read has to settle it first');
     const correction = await ask(450);
     expect((await ended(slip, 0))[0]).toContain('FAILED: Superseded by a later request');
     expect((await ended(correction, 20 * MINUTE_MS))[0]).toMatch(/ DONE$/);

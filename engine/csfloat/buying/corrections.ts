@@ -5,11 +5,18 @@ import { order, orderByAction, type VenueOrderRow } from '#engine/db/orders/orde
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import { isTakenBack } from '#engine/db/work/commands.ts';
 import { observationWatermark, wouldShowChange } from '#engine/db/work/evidence.ts';
-import { isUnwanted } from '#engine/db/work/newest-wish.ts';
+import { isCorrected, isUnwanted } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
-import { errorText, isUnwritable } from '#shared/errors.ts';
-import { notAppliedError, noteCorrected, outdatedWishOf } from '../changes.ts';
-import { actionOf, type CsfloatContext, isCommandStopped } from '../context.ts';
+import { isHopUnsent } from '#engine/db/work/unsent.ts';
+import { notAppliedError, outdatedWishOf } from '../changes.ts';
+import { actionOf, type CsfloatContext } from '../context.ts';
+import {
+  correct,
+  isAwaited,
+  isToBeTakenBack,
+  type Met,
+  takeUpCorrections,
+} from '../corrections.ts';
 import {
   type Asked,
   about,
@@ -23,8 +30,10 @@ import {
 } from './admission.ts';
 import { buyOrderKinds, buyOrderTermsOf, giveBuyOrderAction } from './terms.ts';
 
-// What a buy order is to pay may be corrected before CSFloat has answered. The new wish is kept, and goes
-// out once it is known what became of the other.
+const BEING_PLACED =
+  'A buy order for this item is already being placed on this account; a CSFloat read has to settle it first';
+const BEING_CHANGED =
+  'This buy order already has a change on its way; a CSFloat read has to settle it first';
 
 /** What is wanted now of an order, or of an item that is to have one. */
 export interface OrderWish extends Wanted {
@@ -32,33 +41,31 @@ export interface OrderWish extends Wanted {
   targetId: string;
 }
 
-/**
- * Whoever asks for other terms, or for a cancel, no longer wants the old ones, which must not go out while
- * the new ones are looked into, nor once those were refused. The same terms asked for again keep their
- * place, and an order that was to be cancelled still is. Answers the hop whose end has to be waited for.
- */
+/** Gives up the earlier terms of an order, or of a new one for an item, and answers what the new ones meet. */
 export function correctOldTerms(
   context: CsfloatContext,
   { accountId, commandId, authority }: Asked,
   wish: OrderWish,
-): string | undefined {
-  const { database, steps } = context;
-  if (authority !== 'HUMAN' || database.command(commandId) !== undefined) return undefined;
+): Met {
+  if (context.database.command(commandId) !== undefined) return {};
+  const isNew = wish.kind === 'CSFLOAT_BUY_ORDER_CREATE';
+  const refusal = isNew ? BEING_PLACED : BEING_CHANGED;
   const open = openHops(context, accountId, wish.kind, wish.targetId);
   const latest = open.at(-1);
-  if (latest === undefined && wish.kind === 'CSFLOAT_BUY_ORDER_CREATE') {
-    return leavingOrder(context, accountId, wish.targetId)?.id;
+  if (latest === undefined) {
+    const leaving =
+      isNew && authority === 'HUMAN' && leavingOrder(context, accountId, wish.targetId);
+    return leaving ? { corrects: leaving.id } : {};
   }
-  if (latest === undefined || latest.kind === 'CSFLOAT_BUY_ORDER_CANCEL') return undefined;
-  const terms = buyOrderTermsOf(context, latest);
-  if (hasTerms(terms, wish) && !isUnwanted(context.database, latest)) return undefined;
-  noteCorrected(context, open);
-  const awaited = open.find(({ id }) => {
-    const hop = steps.step(id);
-    return hop !== undefined && !isFinalStep(hop);
-  });
-  // A correction that has yet to begin leaves what it waits for to the one that takes its place.
-  return awaited?.id ?? (latest.action_id === null ? terms.corrects : undefined);
+  const { takesBack, corrects = latest.id } = buyOrderTermsOf(context, latest);
+  const isCancel = latest.kind === 'CSFLOAT_BUY_ORDER_CANCEL';
+  if (authority !== 'HUMAN' || (isCancel && takesBack)) return { refusal };
+  if (isCancel && wish.kind !== latest.kind) {
+    // An order that was to be cancelled still is, unless the new terms are taken on (`insert`).
+    return isHopUnsent(context.database, latest) ? { corrects } : { refusal };
+  }
+  const isTheSame = (hop: StepRow) => hasTerms(buyOrderTermsOf(context, hop), wish);
+  return correct(context, open, isTheSame, refusal);
 }
 
 /** What cancels an unwanted order for the item. Until it has, both orders would buy. */
@@ -74,24 +81,13 @@ function leavingOrder(
   });
 }
 
-/** The corrections that wait until it is known what became of the terms before. */
-function waitingCorrections(context: CsfloatContext, accountId: string): StepRow[] {
-  const isWaiting = (hop: StepRow) =>
-    hop.action_id === null &&
-    buyOrderTermsOf(context, hop).corrects !== undefined &&
-    !isCommandStopped(context, hop.command_id);
-  return context.steps.openOf(accountId, buyOrderKinds, buyOrderKinds).filter(isWaiting);
-}
-
 /**
  * Cancels an order that CSFloat placed although nobody wanted it any more, or gives one its terms from
- * before back, where no other wish waits to take its place.
+ * before back.
  */
 export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, orderId: string): void {
+  if (!isToBeTakenBack(context, hop, buyOrderKinds)) return;
   const { account_id: accountId, kind } = hop;
-  const isConnected = keyedConnection(context.database, accountId) !== undefined;
-  if (!isConnected || !isUnwanted(context.database, hop)) return;
-  if (isAwaited(context, hop)) return;
   const standing = context.ledger.buyOrder(accountId, orderId);
   if (standing === undefined) return;
   if (kind === 'CSFLOAT_BUY_ORDER_CREATE') {
@@ -120,18 +116,12 @@ export function takeBackAgain(
     hop,
   );
   const isConnected = keyedConnection(context.database, hop.account_id) !== undefined;
-  if (!takesBack || !isConnected || isUnwanted(context.database, hop) || isAwaited(context, hop))
-    return;
+  const isWanted = !isUnwanted(context.database, hop) && !isAwaited(context, hop, buyOrderKinds);
+  if (!takesBack || !isConnected || !isWanted) return;
   const { price_cents, quantity: units } = standing;
   if (price_cents !== before.priceCentsBefore || units !== before.quantityBefore) return;
   takeBack(context, hop.kind, standing, { maxPriceCents, quantity, constraints });
 }
-
-/** Whether a correction waits for the end of this hop. */
-const isAwaited = (context: CsfloatContext, { id, account_id: accountId }: StepRow): boolean =>
-  waitingCorrections(context, accountId).some(
-    (later) => buyOrderTermsOf(context, later).corrects === id,
-  );
 
 /** A command of its own: whoever stops the new order wants the wrong one no more than before. */
 const takeBack = (
@@ -148,32 +138,22 @@ const takeBack = (
 const cancelWrong = (context: CsfloatContext, wrong: CsfloatBuyOrderRow): StepRow =>
   takeBack(context, 'CSFLOAT_BUY_ORDER_CANCEL', wrong, nothing);
 
-/** Takes up each correction that has nothing left to wait for. Answers whether there was one. */
-export function takeUpCorrections(context: CsfloatContext, accountId: string): boolean {
-  const { database, steps, now } = context;
-  const due = waitingCorrections(context, accountId).flatMap((hop) => {
-    const corrected = steps.step(buyOrderTermsOf(context, hop).corrects ?? '');
-    return corrected && isEndKnown(context, corrected) ? [{ hop, corrected }] : [];
-  });
-  for (const { hop, corrected } of due) {
-    try {
-      database.transaction(() => {
-        if (hop.kind === 'CSFLOAT_BUY_ORDER_CREATE') takeUpOrder(context, hop, corrected);
-        else takeUpChange(context, hop, corrected);
-      });
-    } catch (error) {
-      if (isUnwritable(error)) throw error;
-      steps.end(hop, { state: 'FAILED', reason: errorText(error) }, now());
-    }
-  }
-  return due.length > 0;
-}
+export const takeUpTerms = (context: CsfloatContext, accountId: string): boolean =>
+  takeUpCorrections(context, accountId, buyOrderKinds, takeUp, isEndKnown);
+
+const takeUp = (context: CsfloatContext, hop: StepRow, corrected: StepRow): void =>
+  hop.kind === 'CSFLOAT_BUY_ORDER_CREATE'
+    ? takeUpOrder(context, hop, corrected)
+    : takeUpChange(context, hop, corrected);
 
 /** A cancel that CSFloat has refused may have found nothing left to cancel, which only the book tells. */
 function isEndKnown(context: CsfloatContext, hop: StepRow): boolean {
   const { database } = context;
   const action = actionOf(context, hop);
-  const isRefused = hop.kind === 'CSFLOAT_BUY_ORDER_CANCEL' && hop.state === 'FAILED';
+  const isRefused =
+    hop.kind === 'CSFLOAT_BUY_ORDER_CANCEL' &&
+    hop.state === 'FAILED' &&
+    !isCorrected(database, hop);
   if (!isRefused || !action || !database.latestAttempt(action.id)) return isFinalStep(hop);
   const book = database.latestCompleteObservation(hop.account_id, 'csfloat-buy-orders');
   return book !== undefined && wouldShowChange(database, action, book);

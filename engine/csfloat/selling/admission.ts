@@ -31,6 +31,8 @@ export interface ListCommand {
 type CheckedUnit = ListingUnit & { assetId: string; casketId?: string };
 type RefusedUnit = ListingUnit & { refusal: string };
 
+export const isRefused = (unit: ListingUnit): unit is RefusedUnit => unit.refusal !== undefined;
+
 /** Admits every item that can be listed, and answers a hop for each: a refused one has failed. */
 export function queue(context: CsfloatContext, command: ListCommand): StepRow[] {
   const { database, steps, now } = context;
@@ -43,11 +45,11 @@ export function queue(context: CsfloatContext, command: ListCommand): StepRow[] 
       const problem = strategyAuthorityProblem(database, command);
       if (problem !== null) throw new Error(problem);
       const units = judged(context, members);
-      const admitted = units.filter((unit) => !('refusal' in unit));
+      const admitted = units.filter((unit) => !isRefused(unit));
       if (admitted.length === 0) throw new Error(refusalOfAll(units));
       steps.adoptCommand(commandId, 'CSFLOAT_CREATE', now(), authority);
       for (const [index, unit] of units.entries()) {
-        if ('refusal' in unit) insertRefused(context, commandId, index, unit);
+        if (isRefused(unit)) insertRefused(context, commandId, index, unit);
         else insert(context, commandId, index, unit);
       }
       takeBackForPerson(database, authority, commandId, admitted, now());
@@ -58,7 +60,7 @@ export function queue(context: CsfloatContext, command: ListCommand): StepRow[] 
 
 /** What keeps all of them back alike is the account's matter. Else the first one is named. */
 function refusalOfAll(units: readonly (CheckedUnit | RefusedUnit)[]): string {
-  const refused = units.flatMap((unit) => ('refusal' in unit ? [unit] : []));
+  const refused = units.filter(isRefused);
   const [first, ...others] = refused;
   if (first === undefined) return '';
   return others.every(({ refusal }) => refusal === first.refusal)
@@ -87,6 +89,7 @@ function judged(
     const isTwin = ({ accountId, localId }: ListingUnit) =>
       accountId === member.accountId && localId === member.localId;
     if (members.findIndex(isTwin) < index) throw new Error('Item selected more than once');
+    if (isRefused(member)) return member;
     try {
       const unit = checked(context, policy, member, admitted);
       admitted.push(unit);
@@ -192,8 +195,8 @@ export interface Edit {
   /** Null cancels the listing. */
   priceCents: number | null;
   force: boolean;
-  /** The hop of an earlier price that CSFloat may have taken, and that this one corrects. */
-  corrects?: string;
+  /** The hop of an earlier price that this one corrects. */
+  corrects?: string | undefined;
 }
 
 export function queueEdit(

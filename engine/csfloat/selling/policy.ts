@@ -16,8 +16,10 @@ export interface ListingUnit {
   accountId: string;
   localId: string;
   priceCents: number;
-  /** The hop of an earlier price that CSFloat may have taken, and that this one corrects. */
-  corrects?: string;
+  /** The hop of an earlier price that this one corrects. */
+  corrects?: string | undefined;
+  /** Why it is not taken on, where that is known already. */
+  refusal?: string;
 }
 
 export function requireListingPrice(priceCents: number): void {
