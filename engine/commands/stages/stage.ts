@@ -140,17 +140,17 @@ function staleEvidence({ database, work, now }: CommandContext, stage: Stage): S
 /** Gives each member its turn, and waits for the answers to its moves. */
 async function passOverStage(context: CommandContext, round: StageRound): Promise<void> {
   round.run.isGameAway = false;
-  let from = await passUntilRest(context, round, '');
+  let from = await passPart(context, round, '');
   while (from !== null) {
     // Without the account's lock: its other work must not wait for a venue that is silent for hours.
     await venueRested(context, round);
-    from = await passUntilRest(context, round, from);
+    from = await passPart(context, round, from);
   }
   await Promise.all(round.answers);
 }
 
-/** Answers behind which member to go on, where a venue that fell silent must be left alone first. */
-async function passUntilRest(
+/** Answers behind which member to go on, where others have their turn first, or a silent venue its rest. */
+async function passPart(
   context: CommandContext,
   round: StageRound,
   from: string,
@@ -168,9 +168,12 @@ async function passUntilRest(
         const members = page(after);
         for (const member of members) {
           if (signal.aborted) return null;
+          const { sent } = round;
           await advanceMember(context, round, member);
           if (round.resting !== null) return after;
           after = member.local_id;
+          // The market takes minutes for a bulk, and a wrong price in it is to be corrected at once.
+          if (round.sent > sent && round.answers.length === 0) return after;
         }
         if (members.length < PAGE) return null;
         await ports.clock.sleep(0, signal);

@@ -56,3 +56,16 @@ test('a wrong price is taken off the phone also while no more listings may wait 
   await submit('LIST', members(['1'], { priceReceiveCents: 159_000 }));
   await rig.until(() => !pricesOf('1').includes(1590), 15 * MINUTE);
 });
+
+test('a wrong price is taken off before the bulk that it went out with goes on', async () => {
+  const assetIds = Array.from({ length: 60 }, (_, n) => String(n + 1));
+  const { rig, members, submit } = await openDesk({ anna: loose(assetIds) });
+  const { market } = rig.world;
+  await submit('LIST', members(assetIds, { priceReceiveCents: 1590 }));
+  await rig.until(() => market.listings('anna').length > 0);
+  const [slip] = market.listings('anna');
+  await submit('LIST', members([slip?.assetId ?? ''], { priceReceiveCents: 159_000 }));
+  await rig.until(() => market.listings('anna').some(({ priceCents }) => priceCents === 159_000));
+  expect(market.listings('anna')).not.toContain(slip);
+  expect(market.listings('anna').length).toBeLessThan(20);
+});

@@ -53,6 +53,11 @@ test.each([
     'CSFloat asked to slow down · sending again',
   ],
   [
+    { retryCause: 'cooldown', retryAt: inSeconds(65) },
+    undefined,
+    `Steam's 5-minute price-change cooldown · 1:05 · "Delist" takes the old price off at once`,
+  ],
+  [
     { retryCause: 'cooldown', retryAt: inSeconds(0) },
     undefined,
     "Steam's 5-minute price-change cooldown · sending now",

@@ -163,7 +163,9 @@ export function attemptPhrase(row: Pick<WorkRow, 'attempt' | 'attemptLimit'>): s
 }
 
 function cooldownPhrase(row: Pick<WorkRow, 'retryAt'>, now: number): string {
-  return `Steam's 5-minute price-change cooldown · ${timeLeft(row, now) ?? 'sending now'}`;
+  const left = timeLeft(row, now);
+  const when = left ? `${left} · "Delist" takes the old price off at once` : 'sending now';
+  return `Steam's 5-minute price-change cooldown · ${when}`;
 }
 
 export function inventoryWaitPhrase(
