@@ -1,4 +1,6 @@
 import { keyedConnection } from '#engine/db/csfloat/connections.ts';
+import { saidAbsent } from '#engine/db/csfloat/left-out.ts';
+import { later } from '#engine/db/instants.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
@@ -221,17 +223,21 @@ export function followAnswer(
  * on its hop: it would go out again.
  */
 export function noteCorrected(context: CsfloatContext, hops: readonly StepRow[]): void {
-  const { database, steps, now } = context;
+  const { database, steps } = context;
   database.transaction(() => {
     for (const { id } of hops) {
       const hop = steps.step(id);
       // The end of an earlier hop may have ended this one.
       if (hop === undefined || isFinalStep(hop)) continue;
-      const terms: Admitted = { ...termsOf<Admitted>(context, hop), isCorrected: true };
-      steps.update(id, { params_json: JSON.stringify(terms) }, now());
+      markCorrected(context, hop);
       giveUpUnsent(context, id);
     }
   });
+}
+
+function markCorrected(context: CsfloatContext, hop: StepRow): void {
+  const terms: Admitted = { ...termsOf<Admitted>(context, hop), isCorrected: true };
+  context.steps.update(hop.id, { params_json: JSON.stringify(terms) }, context.now());
 }
 
 function giveUpUnsent(context: CsfloatContext, hopId: string): void {
@@ -259,6 +265,45 @@ export function awaitingProof(
     if (hop.state !== action.state) context.steps.setState(hop.id, action.state, context.now());
     return [{ hop, action }];
   });
+}
+
+const LEFT_OUT_MS = 24 * 3_600_000;
+
+/**
+ * The lists of CSFloat may leave out for minutes what it has made. Judges anew what was said to have come to
+ * nothing and shows after all, so that it is taken back where its trader wants something else by now.
+ * Answers whether there was any.
+ */
+export function judgeLeftOut(
+  context: CsfloatContext,
+  accountId: string,
+  kind: StepKind,
+  {
+    isShown,
+    isOvertaken,
+    judge,
+  }: {
+    isShown(hop: StepRow, action: ActionRow): boolean;
+    isOvertaken(hop: StepRow): boolean;
+    judge(context: CsfloatContext, hop: StepRow, action: ActionRow): void;
+  },
+): boolean {
+  const { database, steps, now } = context;
+  const since = later(now(), -LEFT_OUT_MS);
+  let isAny = false;
+  for (const hop of saidAbsent(database, { accountId, kind, error: notAppliedError, since })) {
+    const action = actionOf(context, hop);
+    if (action === undefined || !isShown(hop, action)) continue;
+    database.transaction(() => {
+      if (isOvertaken(hop)) markCorrected(context, hop);
+      // It ends once more, and so does its command.
+      const { state } = database.command(hop.command_id) ?? {};
+      if (state === 'PARTIAL') database.setCommandState(hop.command_id, 'RUNNING');
+      judge(context, steps.step(hop.id) ?? hop, action);
+    });
+    isAny = true;
+  }
+  return isAny;
 }
 
 export function settleChange(

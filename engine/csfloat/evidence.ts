@@ -130,3 +130,7 @@ export function absenceWalks(context: CsfloatContext, action: ActionRow, book: B
 /** What CSFloat dates before this instant cannot be the doing of an attempt begun then. */
 export const earliestEffectOf = (startedAt: string): string =>
   later(startedAt, -createdAfterSlackMs);
+
+/** What CSFloat dates after this instant was most likely made by hand. */
+export const latestEffectOf = (startedAt: string): string =>
+  later(startedAt, ANSWERED_WITHIN_MS + LANDS_WITHIN_MS + createdAfterSlackMs);

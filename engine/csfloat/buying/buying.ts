@@ -21,7 +21,7 @@ import {
   validateOpen,
 } from './admission.ts';
 import { correctOldTerms, type OrderWish, takeUpTerms } from './corrections.ts';
-import { judge, proofOf } from './proof.ts';
+import { judge, judgeLeftOutOrders, proofOf } from './proof.ts';
 import { buyOrderKinds, buyOrderTermsOf } from './terms.ts';
 
 const bookRef = accountRef('csfloat-buy-orders');
@@ -94,10 +94,12 @@ export class CsfloatBuyingService implements ProofOwner {
     const { context } = this;
     const waiting = awaitingProof(context, accountId, buyOrderKinds);
     for (const { hop, action } of waiting) judge(context, hop, action);
+    const isAnyShown = judgeLeftOutOrders(context, accountId);
     const isAnyTakenUp = takeUpTerms(context, accountId);
     const isAnyUnfiltered = queueUnfilteredCancels(context, accountId);
     // The end of one may have begun what takes it back.
-    if (waiting.length > 0 || isAnyTakenUp || isAnyUnfiltered) this.schedule(accountId);
+    if (waiting.length > 0 || isAnyShown || isAnyTakenUp || isAnyUnfiltered)
+      this.schedule(accountId);
   }
 
   schedule(accountId: string): void {

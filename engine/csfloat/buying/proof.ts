@@ -1,5 +1,6 @@
 import { type CsfloatBuyOrderRow, filtersLostError } from '#engine/db/csfloat/buy-orders.ts';
 import { constraintsEqual, missingFilters } from '#engine/db/csfloat/constraints.ts';
+import { laterOrders } from '#engine/db/csfloat/left-out.ts';
 import { order, orderByAction, type VenueOrderRow } from '#engine/db/orders/orders.ts';
 import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
@@ -8,10 +9,16 @@ import type { AttemptRow } from '#engine/db/work/attempts.ts';
 import { actionAnsweredAt, mayShowChange, observationWatermark } from '#engine/db/work/evidence.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
-import { failChange, settleChange } from '../changes.ts';
+import { failChange, judgeLeftOut, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
-import { absenceProof, absenceWalks, earliestEffectOf, provesAbsence } from '../evidence.ts';
-import { constraintsOf } from './admission.ts';
+import {
+  absenceProof,
+  absenceWalks,
+  earliestEffectOf,
+  latestEffectOf,
+  provesAbsence,
+} from '../evidence.ts';
+import { constraintsOf, hasTerms } from './admission.ts';
 import { takeBackAgain, takeBackUnwanted } from './corrections.ts';
 import { type BuyOrderTerms, buyOrderTermsOf } from './terms.ts';
 
@@ -147,6 +154,30 @@ function reconcileCreate(context: CsfloatContext, hop: StepRow, action: ActionRo
   const reason =
     'A complete CSFloat read after the create showed no such order, so none was placed; it is not sent again';
   failChange(context, hop, action, { reason, observationId: proof.id });
+}
+
+/** Judges anew what was said not to be placed, and shows after all. */
+export function judgeLeftOutOrders(context: CsfloatContext, accountId: string): boolean {
+  const { database, ledger } = context;
+  return judgeLeftOut(context, accountId, 'CSFLOAT_BUY_ORDER_CREATE', {
+    isShown(hop, action) {
+      const attempt = database.latestAttempt(action.id);
+      const placed = attempt && placedOrder(context, hop, action, attempt);
+      return (
+        placed !== undefined &&
+        ledger.buyOrder(accountId, placed.order_id) !== undefined &&
+        Date.parse(placed.opened_at ?? '') <= Date.parse(latestEffectOf(attempt?.started_at ?? ''))
+      );
+    },
+    // Who was told that none was placed may have placed the very same again, and would buy twice.
+    isOvertaken: (hop) =>
+      laterOrders(database, hop).some(
+        (later) =>
+          !hasTerms(buyOrderTermsOf(context, later), buyOrderTermsOf(context, hop)) ||
+          (later.state !== 'FAILED' && later.state !== 'STOPPED'),
+      ),
+    judge,
+  });
 }
 
 function namedOrderId({ outcome, response_ref }: AttemptRow): string | undefined {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { openAnnasDesk } from '#sandbox/csfloat/testing.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
@@ -149,3 +150,38 @@ test('where a wrong price can not be taken off, its correction says why and send
   );
   expect([prices(), sent]).toEqual([[900], [900, 'taken off']]);
 });
+
+test.each([
+  ['nothing else was asked for', [900], 0],
+  ['it was stopped', [], 0],
+  ['another price was asked for', [], 0],
+  ['the item was listed on Steam', [], 1],
+])(
+  'of a listing that CSFloat leaves out of its lists for minutes is left what is wanted, where %s',
+  async (since, left, onSteam) => {
+    const { rig, csfloat, market, web, ask, ended, hops, prices, localId } =
+      await openPricedDesk('listing');
+    const account = csfloat.account('anna');
+    web.arrange('csfloat-list', 'silent');
+    web.onChange = () => {
+      account.leftOut = csfloat.stall('anna').map(({ id }) => id);
+    };
+    const slip = await ask(900);
+    await rig.until(() => prices().length === 1);
+    if (since === 'it was stopped') await rig.ask({ type: 'command.stop', commandId: slip });
+    expect((await ended(slip, 20 * MINUTE_MS))[0]).toContain('so nothing was listed');
+    if (since === 'another price was asked for')
+      expect((await ended(await ask(90_000)))[0]).toContain('already listed');
+    if (onSteam > 0) {
+      const members = [{ accountId: 'anna', localId: localId('101'), priceReceiveCents: 900 }];
+      const commandId = randomUUID();
+      await rig.ask({ type: 'command.submit', commandId, kind: 'LIST', members });
+      await rig.until(() => market.listings('anna').length === 1);
+    }
+    web.onChange = () => {};
+    account.leftOut = [];
+    await rig.clock.forward(30 * MINUTE_MS);
+    expect([prices(), market.listings('anna').length]).toEqual([left, onSteam]);
+    expect(hops(slip)).toEqual(['CREATE DONE']);
+  },
+);

@@ -9,14 +9,16 @@ import {
   observationWatermark,
   wouldShowChange,
 } from '#engine/db/work/evidence.ts';
+import { takenMeanwhile } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
-import { failChange, notAppliedError, settleChange } from '../changes.ts';
+import { failChange, judgeLeftOut, notAppliedError, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import {
   absenceProof,
   absenceWalks,
   earliestEffectOf,
+  latestEffectOf,
   listingRef,
   provesAbsence,
 } from '../evidence.ts';
@@ -149,6 +151,33 @@ function otherwiseListedText(kind: StepKind, cents: number): string {
 function isApplied({ kind }: StepRow, state: string, isAtPrice: boolean): boolean {
   if (kind === 'CSFLOAT_CANCEL') return state === 'delisted' || state === 'cancelled';
   return isAtPrice && (state === 'listed' || (state === 'sold' && kind === 'CSFLOAT_CREATE'));
+}
+
+/** Judges anew what was said not to be listed, and shows after all. */
+export function judgeLeftOutListings(context: CsfloatContext, accountId: string): boolean {
+  const { database, steps } = context;
+  return judgeLeftOut(context, accountId, 'CSFLOAT_CREATE', {
+    isShown(hop, action) {
+      const [listing, ...others] = candidatesOf(context, hop, action);
+      const sentAt = database.latestAttempt(action.id)?.started_at ?? '';
+      return (
+        listing?.state === 'listed' &&
+        others.length === 0 &&
+        listing.price_cents === listingTermsOf(context, hop).priceCents &&
+        Date.parse(listing.opened_at) <= Date.parse(latestEffectOf(sentAt))
+      );
+    },
+    isOvertaken(hop) {
+      const localId = hop.local_id ?? '';
+      const [newest] = steps.stepsFor(accountId, localId);
+      const isSamePrice =
+        newest?.kind === hop.kind &&
+        listingTermsOf(context, newest).priceCents === listingTermsOf(context, hop).priceCents;
+      const taken = takenMeanwhile(database, hop.command_id, { accountId, localId });
+      return taken === 'replaced' && !isSamePrice;
+    },
+    judge,
+  });
 }
 
 function judgeAbsence(context: CsfloatContext, hop: StepRow, action: ActionRow): void {

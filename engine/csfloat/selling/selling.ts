@@ -24,7 +24,7 @@ import {
 import { correctOldPrice, takeUpPrices } from './corrections.ts';
 import { FromStorage, type StorageMoves } from './from-storage.ts';
 import type { ListingUnit } from './policy.ts';
-import { judge, proofOf } from './proof.ts';
+import { judge, judgeLeftOutListings, proofOf } from './proof.ts';
 import { listingChangeOf } from './sending.ts';
 import { csfloatListingKinds } from './terms.ts';
 import { VenueWaits } from './visibility.ts';
@@ -219,6 +219,7 @@ export class CsfloatSellingService implements ProofOwner {
     for (const { hop, action } of awaitingProof(this.context, accountId, csfloatListingKinds)) {
       judge(this.context, hop, action);
     }
+    judgeLeftOutListings(this.context, accountId);
     // At once, so that no stop of a correction comes between and leaves the wrong price for sale.
     if (takeUpPrices(this.context, accountId)) this.schedule(accountId);
   }
