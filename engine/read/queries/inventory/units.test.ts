@@ -99,6 +99,8 @@ function stocked(): TestRecord {
   listing('listed', {});
   unit('csfloat');
   listing('csfloat', { venue: 'csfloat', local_id: null, asset_id: 'asset:csfloat' });
+  unit('delisted');
+  listing('delisted', { venue: 'csfloat', state: 'ENDED_CANCELLED_BY_US' });
   unit('sold');
   listing('sold', { gone_obs: walk });
   unit('locked', { tradable_after: '2026-03-03T08:00:00.000Z' });
@@ -124,8 +126,8 @@ const record = stocked();
 beforeEach(() => touch(record, 'anna', 'item'));
 
 const everything = [
-  ...['case', 'charm', 'csfloat', 'freed', 'glove', 'heldBack', 'listed', 'locked', 'plain'],
-  ...['protected', 'sold', 'sticker', 'stored', 'untradable'],
+  ...['case', 'charm', 'csfloat', 'delisted', 'freed', 'glove', 'heldBack', 'listed', 'locked'],
+  ...['plain', 'protected', 'sold', 'sticker', 'stored', 'untradable'],
 ];
 const but = (...names: string[]) => everything.filter((name) => !names.includes(name));
 
