@@ -47,14 +47,25 @@ export async function shows(page: Page, selector: string): Promise<void> {
 
 const PROGRAM = resolve('dist/sandbox/quiet-desk.js');
 
-/** Starts a desk on a user-data folder. In a sandbox that is not alive only the test acts. */
+interface SandboxOptions {
+  /** Others than the test act in it too. */
+  alive?: boolean;
+  /** Without the maker's services the desk is as it ships until they have an address. */
+  maker?: boolean;
+}
+
+/** Starts a desk on a user-data folder. */
 export function spawnDesk(
   userData: string,
   program: string,
-  alive = false,
+  { alive = false, maker = true }: SandboxOptions = {},
 ): Omit<OpenDesk, 'page' | 'close'> {
   const desk = spawn(process.execPath, [program, '--headless', `--user-data-dir=${userData}`], {
-    env: { ...process.env, ...(!alive && { KESTROVA_SANDBOX: 'quiet' }) },
+    env: {
+      ...process.env,
+      ...(!alive && { KESTROVA_SANDBOX: 'quiet' }),
+      ...(!maker && { KESTROVA_SANDBOX_MAKER: 'none' }),
+    },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   let log = '';
@@ -82,12 +93,12 @@ function hidePrompt(userData: string): void {
 export async function openDesk(
   userData: string,
   program = PROGRAM,
-  { prompt = false, alive = false } = {},
+  { prompt = false, ...sandbox }: SandboxOptions & { prompt?: boolean } = {},
 ): Promise<OpenDesk> {
   if (!prompt) hidePrompt(userData);
   // The browser of a desk that was killed may still answer there for a moment.
   rmSync(portFile(userData), { force: true });
-  const desk = spawnDesk(userData, program, alive);
+  const desk = spawnDesk(userData, program, sandbox);
   let hasEnded = false;
   const failed = desk.ended.then((code) => {
     hasEnded = true;
