@@ -377,6 +377,7 @@ function endUnsent(
   const { database, steps, now } = context;
   for (const hop of steps.openOf(accountId, commandKinds)) {
     const action = actionOf(context, hop);
+    // Stricter than `isHopUnsent`: a trade offer that Steam has put off may stand all the same.
     const isUnsent = action === undefined || action.state === 'READY' || action.state === 'FAILED';
     // An offer that stands is followed to its end, whoever made it.
     const end = isUnsent && hop.offer_id === null ? endOf(hop) : undefined;
