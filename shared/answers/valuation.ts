@@ -137,6 +137,7 @@ export interface AccountValue {
 
 /** The answer of "portfolio.valuation". Only a hosted page is sent the single positions with it. */
 export interface PortfolioValuation<Valuation extends ValuationTotals = ValuationTotals> {
+  /** Another than that of the settings while no rate leads there from the money of Steam's prices. */
   base: string;
   settings: DesktopSettings['currency'];
   /** None when more kinds are held than the engine lists at once. */

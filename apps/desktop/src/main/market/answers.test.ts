@@ -5,6 +5,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { itemsNamed } from '#catalogue/testing.ts';
 import { HOUR_MS, MINUTE_MS } from '#market/clock.ts';
 import { bookOf, priceRowOf, snapshotOf } from '#market/testing.ts';
+import { inCurrency } from '#sandbox/prices/prices.ts';
 import { startMarketIn } from '#sandbox/prices/shell.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { type SteamItem, steamItem, uint32 } from '#sandbox/steam/items.ts';
@@ -13,6 +14,7 @@ import { openRig } from '#sandbox/testing.ts';
 import { json, page } from '#sandbox/web/simulated-web.ts';
 import type { AnswerTo, AskEngine } from '#shared/answers/table.ts';
 import type { DesktopCommand } from '#shared/commands/types.ts';
+import { currencyById } from '#shared/money/currencies.ts';
 import { HoldingsCounts } from '../holdings/counts.ts';
 import { answering } from '../router/answers.ts';
 import { inventoryAnswers } from '../router/inventory.ts';
@@ -30,7 +32,10 @@ const KNIFE = '★ Karambit | Doppler';
 const catalogue = itemsNamed('AK-47 | Redline', KNIFE, A, B, C, STICKER, MEDAL, 'Storage Unit');
 
 /** The shell's answers over the real engine and the simulated world, where the maker has no snapshot. */
-async function openShell(holdings: Record<string, (string | SteamItem)[]>) {
+async function openShell(
+  holdings: Record<string, (string | SteamItem)[]>,
+  rates: Record<string, number> | null = { USD: 1, EUR: 0.9 },
+) {
   let lastId = 1000;
   const itemOf = (item: string | SteamItem) =>
     typeof item === 'string' ? itemNamed(String(++lastId), item) : item;
@@ -42,8 +47,8 @@ async function openShell(holdings: Record<string, (string | SteamItem)[]>) {
   );
   const { world, clock } = rig;
   world.web.arrange('price-snapshot', page('', 404));
-  const rates = { USD: 1, EUR: 0.9 };
-  world.web.arrange('fx-rates', json({ base: 'USD', as_of: '2026-03-02', rates }));
+  const day = json({ base: 'USD', as_of: '2026-03-02', rates });
+  world.web.arrange('fx-rates', rates ? day : 'down', rates ? 1 : 99);
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 
   const userData = mkdtempSync(join(tmpdir(), 'kestrova-answers-'));
@@ -308,6 +313,44 @@ test('"Price" orders kinds in the base currency, keeps its order from page to pa
   expect((await pageOf('name', { cursor: byName.cursor, pageSize: 1 })).names).toEqual([B]);
   expect(host.status()).toMatchObject({ reads: 3, fillTotal: 0 });
 });
+
+test.each([
+  ['dollars', 1, EUR],
+  ['euros', EUR, 5],
+  ['yen', 8, 1],
+  ['tenge', 37, 5],
+])(
+  'without exchange rates, a wallet in %s has its items in true order and a total',
+  async (_money, wallet, place) => {
+    const shell = await openShell({ ada: [C, B, A, FIELD_TESTED] }, null);
+    const { ask, accountIds, world, clock, valuation, setPrice } = shell;
+    Object.assign(world.prices.state, { visitorCurrency: place, followsEgress: true });
+    await shell.setWallets({ ada: [wallet, 5000] });
+    const { code } = currencyById(wallet)!;
+    shell.settings.writeCurrency({
+      base: code,
+      baseSource: 'first-account',
+      showAccountPagesInBase: false,
+    });
+    const names = [A, B, C, FIELD_TESTED];
+    for (const [at, name] of names.entries()) setPrice(name, 1000 * (at + 1));
+    await valuation();
+    await clock.forward(5000);
+
+    const told = currencyById(place)!.code;
+    const cents = inCurrency(10_000, place);
+    expect(await valuation()).toMatchObject({
+      base: told,
+      settings: { base: code },
+      valuation: { base: told, marketValue: { cents, complete: true }, kinds: { priced: 4 } },
+      total: { cents, missingCurrencies: [code] },
+      accounts: [{ total: { cents } }],
+    });
+    expect(await ask({ type: 'inventory.page', accountIds, sort: 'price' })).toMatchObject({
+      rows: names.map((name) => ({ marketHashName: name })),
+    });
+  },
+);
 
 test('"Price" tells the wears of one skin apart', async () => {
   const { ask, accountIds, host, clock } = await openShell({

@@ -37,8 +37,8 @@ export async function portfolioValuation(
         }
       : null;
   const settings = context.settings.current();
-  const base = baseCurrencyOf(settings);
-  const fx = host.store.latestFx();
+  const base = inputs?.base ?? baseCurrencyOf(settings);
+  const fx = inputs ? inputs.fx : host.store.latestFx();
   const observed = walletsByCurrency(rows, base, fx);
   const observedInBase = observedInBaseOf(observed, base);
   const wallet = observedInBase.wallets;

@@ -4,6 +4,7 @@ import type { PriceSnapshotMeta } from '#market/store/prices.ts';
 import { positionOf } from '#market/valuation/position.ts';
 import { priceOrderKeys } from '#market/valuation/price-order.ts';
 import { exceedsKnownBids } from '#market/valuation/sold-now.ts';
+import { toldCurrency } from '#market/valuation/told-currency.ts';
 import { type ValuationInputs, valuePositions } from '#market/valuation/value-positions.ts';
 import type { InventoryGroupRow, InventoryPositionRow } from '#shared/answers/inventory.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
@@ -46,18 +47,15 @@ export async function pricingInputs(
     return row !== undefined && !exceedsKnownBids(row, units.get(name) ?? 0);
   };
   const uncovered = names.filter((name) => !isCovered(name));
-  return {
-    positions,
-    names,
-    uncovered,
-    meta,
+  const fx = store.latestFx();
+  const evidence = {
     snapshot,
     lastRows: meta ? null : prices,
     books: await readInPieces(uncovered, store.books),
     statuses: await readInPieces(uncovered, store.statuses),
-    fx: store.latestFx(),
-    base: baseCurrencyOf(settings.current()),
   };
+  const base = toldCurrency(names, evidence, baseCurrencyOf(settings.current()), fx);
+  return { positions, names, uncovered, meta, ...evidence, fx, base };
 }
 
 /** The kinds of a view by what is known of their prices. It sets no read of the market going. */

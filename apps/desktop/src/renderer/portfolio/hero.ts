@@ -1,4 +1,5 @@
 import type { HoldingsGap } from '#shared/answers/portfolio.ts';
+import { baseCurrencyOf } from '#shared/answers/settings.ts';
 import type { PortfolioValuation } from '#shared/answers/valuation.ts';
 import { addSums, type BaseTotals, type CurrencyAmount } from '#shared/money/amounts.ts';
 import type { GlyphName } from '../kit/icon.tsx';
@@ -125,7 +126,14 @@ export function chipsOf(answer: PortfolioValuation): Chip[] {
     chips.push({ icon, text, tip, tone: 'warn' });
   for (const gap of gaps) warn('alert-circle', ...gapWords(gap));
   const codes = missingOf(answer).join(', ');
-  if (codes) {
+  const wanted = baseCurrencyOf({ currency: answer.settings });
+  if (answer.base !== wanted) {
+    warn(
+      'alert-circle',
+      `In ${answer.base} · no rate for ${codes || wanted}`,
+      `Steam tells this computer its prices in ${answer.base}, and there is no exchange rate to ${wanted} yet, which the settings have as the base currency. Until there is one, totals are in ${answer.base}, and other money stands beside them.`,
+    );
+  } else if (codes) {
     warn(
       'alert-circle',
       `Floor · no rate for ${codes}`,
@@ -218,30 +226,14 @@ function unsaleableUnits({ valuation }: PortfolioValuation): number {
 }
 
 function whyLeftOut(answer: PortfolioValuation): [text: string, tip: string] {
-  const { valuation, needsFilter, observedInBase } = answer;
+  const { valuation, needsFilter } = answer;
   if (!valuation && needsFilter) {
     return [
       'Inventory not valued',
       `More than ${needsFilter.cap.toLocaleString()} kinds in this scope. Open one account at a time to value its inventory.`,
     ];
   }
-  const [code, ...others] = missingOf(answer);
-  const hasItems = (valuation?.marketValue.missingCurrencies ?? []).length > 0;
-  if (code && hasItems && others.length === 0 && !observedInBase.wallets.cents) {
-    return [
-      `Inventory left out · choose ${code} in the settings`,
-      `There is no exchange rate for ${code} yet. With ${code} as the base currency the total shows what the items are worth.`,
-    ];
-  }
-  const { cents, missingCurrencies } = observedInBase.wallets;
-  const codes = missingCurrencies.join(', ');
-  return [
-    'Inventory left out',
-    // Before any wallet was read there is no sum either, and no rate is missing.
-    cents === null && codes
-      ? `There is no exchange rate for ${codes} yet, so nothing can be added in one currency.`
-      : 'Nothing in it could be priced yet.',
-  ];
+  return ['Inventory left out', 'Nothing in it could be priced yet.'];
 }
 
 /** How old the prices are, or how far their reading has come. */
