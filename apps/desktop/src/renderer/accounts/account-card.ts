@@ -15,6 +15,8 @@ export interface AccountCard {
 export interface ViewAccount extends AccountCard {
   /** Of its Steam wallet; null until a read of the market has named it. */
   currency: number | null;
+  /** The views show other accounts just now. */
+  isOutOfView?: boolean;
 }
 
 export function cardOf({ id, ...entry }: AccountEntry): AccountCard {

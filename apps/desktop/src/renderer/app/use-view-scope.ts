@@ -11,8 +11,9 @@ export function useViewScope(state: DeskState): ViewScope {
       cards.map((card) => ({
         ...card,
         currency: holdings.find((row) => row.accountId === card.accountId)?.currency ?? null,
+        isOutOfView: scope !== null && scope !== card.accountId,
       })),
-    [cards, holdings],
+    [cards, holdings, scope],
   );
   return { accountIds, accounts };
 }

@@ -115,6 +115,12 @@ export function BulkSection({ workspace, wallets, market, view }: BulkSectionPro
                 {skippedCaption(bulk.skipped, currency)}
               </Caption>
             )}
+            {bulk.passedBy > 0 && (
+              <Caption icon="alert-circle" tone="warn">
+                {plural(bulk.passedBy, 'row')} skipped: left from an earlier send, or of accounts
+                out of view. "Apply to all rows" reaches them.
+              </Caption>
+            )}
             {unpriced > 0 && (
               <Caption icon="alert-circle" tone="warn">
                 {plural(unpriced, 'item')} can't go to {VENUE_NAME[venue]} and{' '}

@@ -52,7 +52,7 @@ export interface PricingResult {
   note: PricingNote | null;
 }
 
-export type Wallets = readonly Pick<ViewAccount, 'accountId' | 'currency'>[];
+export type Wallets = readonly Pick<ViewAccount, 'accountId' | 'currency' | 'isOutOfView'>[];
 
 const CSFLOAT_MINIMUM_CENTS = 3;
 

@@ -50,6 +50,41 @@ test("what is set for every row passes a row's own choice by, until it is applie
   expect(prices(played(state, spread('x'), { kind: 'apply' }))[0]).toBe('1');
 });
 
+test('a figure for every row passes by what was left when others were sent, until it is applied to all', () => {
+  const left = staged([entry('skin'), entry('knife')], { kind: 'hand', keys: ['skin'] });
+  expect(prices(played(left, spread('900')))).toEqual(['', '900']);
+
+  const typed = played(left, { kind: 'stage', entries: [entry('case')] }, spread('0.70'));
+  expect([prices(typed), typed.bulk.passedBy]).toEqual([['', '', '0.70'], 1]);
+  const applied = played(typed, { kind: 'apply' });
+  expect([prices(applied), applied.bulk.passedBy]).toEqual([['', '0.70', '0.70'], 0]);
+
+  // What comes back refused is no more of what had stayed than before, nor of what is staged next.
+  const refused = played(
+    typed,
+    { kind: 'hand', keys: ['case'] },
+    { kind: 'refuse', keys: ['case'], reason: 'No.' },
+  );
+  expect(prices(played(refused, spread('0.80')))).toEqual(['', '', '0.80']);
+  const later = played(refused, { kind: 'stage', entries: [entry('gloves')] }, spread('400'));
+  expect([prices(later), later.bulk.passedBy]).toEqual([['', '', '0.70', '400'], 2]);
+  // Who picks it again means it.
+  const again = played(later, { kind: 'stage', entries: [entry('knife')] }, spread('500'));
+  expect(prices(again)).toEqual(['', '500', '0.70', '500']);
+});
+
+test('a figure for every row is for the accounts in view, and in their currency', () => {
+  const viewed = (...shown: string[]) =>
+    WALLETS.map((one) => ({ ...one, isOutOfView: !shown.includes(one.accountId) }));
+  const both = staged([entry('a'), entry('b', eva)]);
+  const typed = reduceStaging(both, spread('5'), viewed('eva'));
+  expect([prices(typed), typed.bulk.passedBy]).toEqual([['', '5'], 1]);
+  expect(bulkCurrencyOf(typed, viewed('eva'))).toBe(3);
+  // Anna's view counts in dollars, and 5 euros are no price there.
+  const turned = reduceStaging(typed, { kind: 'wallets' }, viewed('anna'));
+  expect([turned.bulk.price, prices(turned)]).toEqual(['', ['', '5']]);
+});
+
 test.each<[string, StagingAction]>([
   ['its own control', { kind: 'venue', key: 'a', venue: 'csfloat' }],
   ['the control for every row', { kind: 'route', venue: 'csfloat' }],

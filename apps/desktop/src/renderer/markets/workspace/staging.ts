@@ -19,6 +19,8 @@ export interface WorkspaceRow extends StagedFigure {
   /** The marketplace that its price was worked out for; none for a figure that a person typed. */
   workedFor: VenueId | null;
   ownVenue: boolean;
+  /** Grows with each send: by one for what is sent, by two for what stays. Left out, it is 0. */
+  behind?: number;
   /** A handed row is out of sight until its send is answered. */
   state: 'ready' | 'handed' | 'refused';
   /** Why it was refused. */
@@ -43,6 +45,8 @@ interface WorkspaceBulk extends StagedFigure {
   applied: AppliedStrategy | null;
   /** How many rows did not take the figure, because they are in another currency. */
   skipped: number;
+  /** How many did not take it, because others were picked for it. */
+  passedBy: number;
   listingStrategy?: BulkListingStrategy;
 }
 
@@ -85,6 +89,7 @@ export const BULK_EMPTY: WorkspaceBulk = {
   open: false,
   applied: null,
   skipped: 0,
+  passedBy: 0,
 };
 
 export const EMPTY: WorkspaceState = { rows: [], open: false, bulk: BULK_EMPTY };
@@ -128,7 +133,7 @@ function restage(row: WorkspaceRow, entry: WorkspaceEntry, wallets: Wallets): Wo
   const { seed: opened } = row.entry;
   const isUntouched = !row.ownPrice && row.price === opened?.price && row.basis === opened.basis;
   const newer = inWallet(
-    { ...row, ...(isUntouched && entry.seed), entry, venues: entry.venues },
+    { ...row, ...(isUntouched && entry.seed), entry, venues: entry.venues, behind: 0 },
     wallets,
   );
   return entry.venues.includes(row.venue)
@@ -179,12 +184,24 @@ function moneyOn(row: WorkspaceRow, venue: VenueId, wallets: Wallets): Money {
 }
 
 /**
- * What the figure for every row is in: the money of the rows on its venue, if they share one.
+ * The rows that a figure typed for every row is for: those staged last on the accounts in view. What stayed
+ * behind when others were sent may be worth a hundred times as much. "Apply to all rows" is for that.
+ */
+function pickedRows({ rows }: WorkspaceState, wallets: Wallets): WorkspaceRow[] {
+  const hidden = new Set(wallets.flatMap((one) => (one.isOutOfView ? one.accountId : [])));
+  const inView = rows.filter((row) => isShown(row) && !hidden.has(row.entry.accountId));
+  const least = inView.reduce((low, { behind = 0 }) => Math.min(low, behind), Infinity);
+  return inView.filter(({ behind = 0 }) => behind === least);
+}
+
+/**
+ * What the figure for every row is in: the money of the rows on its venue that it is for, if they share one.
  * While none is there, that of the rows as "Apply to all rows" would leave them.
  */
 function bulkMoneyOf(state: WorkspaceState, wallets: Wallets): Money | null {
   const venue = bulkVenueOf(state);
-  const shown = state.rows.filter(isShown);
+  const picked = pickedRows(state, wallets);
+  const shown = picked.length > 0 ? picked : state.rows.filter(isShown);
   const there = shown.filter((row) => row.venue === venue);
   const [money = null, ...others] = new Set(
     (there.length > 0 ? there : shown).map((row) =>
@@ -208,7 +225,8 @@ export function reduceStaging(
   const next = after(inWallets(state, wallets), action, wallets);
   if (next.bulk.price === '' || next.bulk.money === bulkMoneyOf(next, wallets)) return next;
   // The rows that a press has just passed by are still told of.
-  return withBulk(next, { price: '', skipped: action.kind === 'apply' ? next.bulk.skipped : 0 });
+  const skipped = action.kind === 'apply' ? next.bulk.skipped : 0;
+  return withBulk(next, { price: '', skipped, passedBy: 0 });
 }
 
 function inWallets(state: WorkspaceState, wallets: Wallets): WorkspaceState {
@@ -227,11 +245,7 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
     case 'drop':
       return without(state, [action.key]);
     case 'hand':
-      return changed(state, among(action.keys), ({ key }) => ({
-        state: 'handed',
-        detail: null,
-        commandId: action.commandIds?.get(key),
-      }));
+      return handed(state, action.keys, action.commandIds);
     case 'accept':
       return without(state, action.keys);
     case 'refuse':
@@ -262,6 +276,7 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
           money: bulkMoneyOf(state, wallets),
           applied: null,
         }),
+        pickedRows(state, wallets),
         (row) => !row.ownPrice,
       );
     case 'route':
@@ -320,6 +335,21 @@ function without(state: WorkspaceState, keys: readonly string[]): WorkspaceState
   return { ...state, rows: state.rows.filter((row) => !isGone(row)) };
 }
 
+function handed(
+  state: WorkspaceState,
+  keys: readonly string[],
+  commandIds?: ReadonlyMap<string, string>,
+): WorkspaceState {
+  const isSent = among(keys);
+  const rows = state.rows.map((row): WorkspaceRow => {
+    const { key, behind = 0 } = row;
+    if (!isSent(row)) return { ...row, behind: behind + 2 };
+    const commandId = commandIds?.get(key);
+    return { ...row, behind: behind + 1, state: 'handed', detail: null, commandId };
+  });
+  return { ...state, rows };
+}
+
 function withBulk(state: WorkspaceState, change: Partial<WorkspaceBulk>): WorkspaceState {
   return { ...state, bulk: { ...state.bulk, ...change } };
 }
@@ -345,15 +375,22 @@ function joining(row: WorkspaceRow, { venue }: WorkspaceBulk, wallets: Wallets):
   return inWallet(goesAlong ? routed(row, venue, wallets) : row, wallets);
 }
 
-/** Writes the figure for every row on those that are meant and are in its currency. */
-function spread(state: WorkspaceState, isMeant: RowTest): WorkspaceState {
+/** Writes the figure for every row on those of the picked that are free for it and in its currency. */
+function spread(
+  state: WorkspaceState,
+  picked: readonly WorkspaceRow[],
+  isFree: RowTest,
+): WorkspaceState {
   const { price, basis, money } = state.bulk;
-  const meant = state.rows.filter(
-    (row) => isShown(row) && isMeant(row) && !isStranded(row, state.bulk),
-  );
+  const takes = (row: WorkspaceRow) => isShown(row) && isFree(row) && !isStranded(row, state.bulk);
+  const meant = picked.filter(takes);
   const taking = new Set(meant.filter((row) => row.money === money));
+  const isBlank = price.trim() === '';
   return changed(
-    withBulk(state, { skipped: price.trim() === '' ? 0 : meant.length - taking.size }),
+    withBulk(state, {
+      skipped: isBlank ? 0 : meant.length - taking.size,
+      passedBy: isBlank ? 0 : state.rows.filter(takes).length - meant.length,
+    }),
     (row) => taking.has(row),
     () => ({ price, basis, ownPrice: false, workedFor: null }),
   );
@@ -376,7 +413,7 @@ function appliedToAll(state: WorkspaceState, wallets: Wallets): WorkspaceState {
     };
   });
   const isPrice = parseMoney(price, typeof money === 'number' ? money : null) !== null;
-  return isPrice ? spread(next, () => true) : next;
+  return isPrice ? spread(next, next.rows, () => true) : next;
 }
 
 /** A row that was moved or priced by hand while its curve was read keeps what the person chose. */
@@ -412,5 +449,5 @@ function priced(
           priced: applied.priced - kept,
           skipped: [...applied.skipped, ['changed meanwhile', kept]],
         };
-  return withBulk({ ...state, rows }, { price: '', skipped: 0, applied: counted });
+  return withBulk({ ...state, rows }, { price: '', skipped: 0, passedBy: 0, applied: counted });
 }
