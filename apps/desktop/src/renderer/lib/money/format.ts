@@ -94,7 +94,7 @@ export function formatUsd(cents: number | null | undefined): string {
 }
 
 export const HOW_TO_WRITE_A_PRICE =
-  'Write the price with a point and no other mark, such as 12.50.';
+  'Write the price with a point or a comma before the cents and no other mark, such as 12.50.';
 
 /** Every dollar may be written with the bare "$". */
 function isSignOf(sign: string, currency: number | null): boolean {
@@ -110,7 +110,8 @@ function isSignOf(sign: string, currency: number | null): boolean {
  */
 export function parseMoney(text: string, currency: number | null = null): number | null {
   // A currency's sign may lead. A comma or a minus may not: ",50" is no 50.00, and "-5" no 5.00.
-  const match = /^([^\d.,−-]*)(\d+)(?:\.(\d{0,2}))?$/.exec(text.trim());
+  // With three digits behind it, a comma or a point may stand for thousands.
+  const match = /^([^\d.,−-]*)(\d+)(?:[.,](\d{0,2}))?$/.exec(text.trim());
   if (match === null) return null;
   const [, sign = '', units = '', fraction = ''] = match;
   if (!isSignOf(sign.trim(), currency)) return null;
