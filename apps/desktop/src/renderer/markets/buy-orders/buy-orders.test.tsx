@@ -84,7 +84,7 @@ test.each([
 
 test('a price is dollars and cents, and a quantity a whole number', () => {
   expect([' $1.5 ', '12.', '0.29'].map(parsePriceCents)).toEqual([150, 1200, 29]);
-  for (const text of ['.5', '1,50', '1.555', '-1', '0.00', '€5', '$$5', '']) {
+  for (const text of ['.5', '1,500', '1.555', '-1', '0.00', '€5', '$$5', '']) {
     expect(parsePriceCents(text), text).toBeNull();
   }
   expect([' 12 ', '0', '1.0', '+3', ''].map(parseQuantity)).toEqual([12, null, null, null, null]);

@@ -16,7 +16,7 @@ test.each([
   ['steam', '0.02', 'buyer', null, '0.00', '0.02', 'min $0.03'],
   ['csfloat', '1.00', 'receive', 103, '1.00', '1.03', null],
   ['csfloat', '0.02', 'buyer', null, '0.01', '0.02', 'min $0.03'],
-  ['csfloat', '1,50', 'buyer', null, '', '1,50', null],
+  ['csfloat', '1,500', 'buyer', null, '', '1,500', null],
   ['steam', '99999999999', 'receive', null, '99999999999', '', null],
   ['csfloat', '9007199254.74', 'receive', 919_101_964_770, '9007199254.74', '9191019647.70', null],
 ] as const)('on %s, "%s" as the %s figure lists at %s', (venue, text, basis, ...expected) => {
