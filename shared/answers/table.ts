@@ -100,6 +100,11 @@ import type {
 type Paged<Row> = Page<Row> | StalePage;
 type PagedInventory<Row> = InventoryPage<Row> | StalePage;
 
+interface NamedItemsPage extends InventoryPage<Named<InventoryRow> & Partial<AccessoryFields>> {
+  /** In an order by price, those that come last only because theirs was not read yet. */
+  unpricedKinds?: number | undefined;
+}
+
 /** A row as the record has it, column by column. No page of the desk reads its fields. */
 type StoredRow = object;
 
@@ -249,7 +254,7 @@ export interface EngineAnswers {
 export interface ShellAnswers {
   'inventory.accessories': (AccessoryFields & { localId: string })[];
   'inventory.groups': PagedInventory<Named<InventoryGroupRow>> | NeedsFilter;
-  'inventory.page': PagedInventory<Named<InventoryRow> & Partial<AccessoryFields>>;
+  'inventory.page': NamedItemsPage | StalePage;
   'listings.page': Paged<Named<ListingRow> & Partial<AccessoryFields>>;
   'buyOrders.read': WithRows<BuyOrdersBook, NamedBuyOrder>;
   'work.open': WithRows<OpenWork, Named<OpenWorkRow>>;

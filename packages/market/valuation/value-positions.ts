@@ -89,6 +89,12 @@ export function centsInBase({ native, converted }: MoneyFigure, base: string): n
   return native.currency === base ? native.cents : (converted?.cents ?? null);
 }
 
+/** Its price may come yet: with a read of its book, or with an exchange rate. */
+export function lacksRead(position: PricedPosition, base: string): boolean {
+  if (position.priced) return centsInBase(position.marketValue, base) === null;
+  return ['read-failed', 'no-book', 'no-rate'].includes(position.reason);
+}
+
 /** Counts units, and each kind once, however many accounts hold it. */
 class Holdings {
   readonly #kinds = new Set<string>();

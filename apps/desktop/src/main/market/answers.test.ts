@@ -297,13 +297,14 @@ test('"Price" orders kinds in the base currency, keeps its order from page to pa
   const pageOf = async (sort: 'name' | 'price', more = {}) => {
     const answer = await ask({ type: 'inventory.page', accountIds, sort, ...more });
     if (answer.kind !== 'page') throw new Error(answer.reason);
-    return { names: answer.rows.map(({ name }) => name), cursor: answer.nextCursor };
+    const { rows, nextCursor: cursor, unpricedKinds } = answer;
+    return { names: rows.map(({ name }) => name), cursor, unpricedKinds };
   };
   await read(A, 250, 1);
   await read(B, 267, EUR);
   expect(host.store.book(B)?.highestBidCents).toBe(240);
   expect((await pageOf('price', { direction: 'desc' })).names).toEqual([B, A, C]);
-  expect((await pageOf('price')).names).toEqual([A, B, C]);
+  expect(await pageOf('price')).toMatchObject({ names: [A, B, C], unpricedKinds: 1 });
 
   const { cursor } = await pageOf('price', { pageSize: 1 });
   await read(A, 900, 1);

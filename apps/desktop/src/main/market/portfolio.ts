@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MarketDataHost } from '#market/host.ts';
 import { inPieces, readInPieces } from '#market/pieces.ts';
-import { centsInBase, valuePositions } from '#market/valuation/value-positions.ts';
+import { lacksRead, valuePositions } from '#market/valuation/value-positions.ts';
 import { accountValues, observedInBaseOf, walletsByCurrency } from '#market/valuation/wallets.ts';
 import { gapsIn } from '#shared/answers/portfolio.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
@@ -189,12 +189,6 @@ function observedInOf(positions: readonly PricedPosition[]): string | null {
     if (!newest || position.observedAt > newest.observedAt) newest = position;
   }
   return newest?.marketValue.native.currency ?? null;
-}
-
-/** Its price may come yet: with a read of its book, or with an exchange rate. */
-function lacksRead(position: PricedPosition, base: string): boolean {
-  if (position.priced) return centsInBase(position.marketValue, base) === null;
-  return ['read-failed', 'no-book', 'no-rate'].includes(position.reason);
 }
 
 async function recordValuationDay(

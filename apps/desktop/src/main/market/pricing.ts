@@ -5,7 +5,11 @@ import { positionOf } from '#market/valuation/position.ts';
 import { priceOrderKeys } from '#market/valuation/price-order.ts';
 import { exceedsKnownBids } from '#market/valuation/sold-now.ts';
 import { toldCurrency } from '#market/valuation/told-currency.ts';
-import { type ValuationInputs, valuePositions } from '#market/valuation/value-positions.ts';
+import {
+  lacksRead,
+  type ValuationInputs,
+  valuePositions,
+} from '#market/valuation/value-positions.ts';
 import type { InventoryGroupRow, InventoryPositionRow } from '#shared/answers/inventory.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
 import type { ValuationPosition } from '#shared/answers/valuation.ts';
@@ -58,12 +62,18 @@ export async function pricingInputs(
   return { positions, names, uncovered, meta, ...evidence, fx, base };
 }
 
+interface PriceOrder {
+  keyOrder: string[];
+  /** Kinds behind all others only because their price has not come yet. */
+  unpricedKinds: number;
+}
+
 /** The kinds of a view by what is known of their prices. It sets no read of the market going. */
 export async function priceOrder(
   context: MarketContext,
   accountIds: string[],
   filter: InventoryFilter | undefined,
-): Promise<string[]> {
+): Promise<PriceOrder> {
   const ask = context.engineHost.invoke.bind(context.engineHost);
   const groups = await groupsToOrder(ask, accountIds, filter, 'price');
   // A unit costs the same whoever holds it, so one position speaks for its kind.
@@ -78,7 +88,10 @@ export async function priceOrder(
   });
   const inputs = await pricingInputs(context, [...kinds.values()]);
   const { positions } = await valuePositions(inputs);
-  return priceOrderKeys(positions, inputs.base, inputs.fx);
+  return {
+    keyOrder: priceOrderKeys(positions, inputs.base, inputs.fx),
+    unpricedKinds: positions.filter((position) => lacksRead(position, inputs.base)).length,
+  };
 }
 
 /**

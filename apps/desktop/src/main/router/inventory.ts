@@ -31,17 +31,18 @@ export function inventoryAnswers(services: ShellServices) {
     return withFilter(command, lastFilter.resolved);
   }
 
-  let cachedKeyOrder: { view: string; keyOrder: string[] } | null = null;
+  let cachedKeyOrder: { view: string; keyOrder: string[]; unpricedKinds?: number } | null = null;
   /** A view's later pages keep the order that its first page was given. */
   async function ordered(page: CommandOf<'inventory.page'>): Promise<CommandOf<'inventory.page'>> {
     const { sort, accountIds, filter, cursor } = page;
     if (sort !== 'name' && sort !== 'price') return page;
     const view = JSON.stringify([sort, accountIds, filter]);
     if (!cursor || cachedKeyOrder?.view !== view) {
-      const keyOrder = await (sort === 'name'
-        ? nameOrder(catalogue, ask, holdingsCounts.known(accountIds), accountIds, filter)
-        : priceOrder(services, accountIds, filter));
-      cachedKeyOrder = { view, keyOrder };
+      const known = holdingsCounts.known(accountIds);
+      cachedKeyOrder =
+        sort === 'name'
+          ? { view, keyOrder: await nameOrder(catalogue, ask, known, accountIds, filter) }
+          : { view, ...(await priceOrder(services, accountIds, filter)) };
     }
     return { ...page, sort: sort === 'name' ? 'keys' : 'kinds', keyOrder: cachedKeyOrder.keyOrder };
   }
@@ -51,7 +52,9 @@ export function inventoryAnswers(services: ShellServices) {
     const first = await ordered(asked);
     const order = cachedKeyOrder;
     const answer = await engineHost.invoke(first);
-    if (answer.kind !== 'page' || asked.sort !== 'name' || asked.cursor) return answer;
+    if (answer.kind !== 'page') return answer;
+    if (asked.sort === 'price') return { ...answer, unpricedKinds: order?.unpricedKinds };
+    if (asked.sort !== 'name' || asked.cursor) return answer;
     if (!holdingsCounts.disagreeWith(asked.accountIds, answer.itemsRevisions)) return answer;
     // The engine counts all that one changed account holds sooner than what a view shows of every one.
     await holdingsCounts.get(asked.accountIds);

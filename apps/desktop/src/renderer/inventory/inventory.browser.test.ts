@@ -3,8 +3,16 @@ import { expect, test } from 'vitest';
 import { accountEntry, deskOf, holdings } from '../testing/fixtures.ts';
 import { engineHolding, groupsOf, manyHoldings, pageOf, storageUnit } from '../testing/holdings.ts';
 import { openSection } from '../testing/open-section.ts';
-import { click, focusOn, seriousFaults, setStage, typeOver } from '../testing/stage.ts';
+import {
+  click,
+  focusOn,
+  selectOption,
+  seriousFaults,
+  setStage,
+  typeOver,
+} from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
+import { valuationOf } from '../testing/valuation.ts';
 
 const stage = setStage();
 const accounts = [accountEntry('north_desk'), accountEntry('pier_nine')];
@@ -298,6 +306,30 @@ test('copies are picked by keyboard, and one Tab stop leads past the other group
   await page.waitForSelector('::-p-text(2 items selected)');
   await pressed(page, 'Tab', 'Tab', 'Tab');
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Refresh');
+});
+
+test('a list by price says how much has no price yet, and that it is old once all have one', async () => {
+  const shell = shellWith(300);
+  const valuation = valuationOf([]);
+  const status = { ...valuation.status, fillQueued: 200, fillTotal: 200 };
+  const list = { ...pageOf(manyHoldings(300), 100), unpricedKinds: 312 };
+  shell.answer({
+    'inventory.page': ({ sort }) => (sort === 'price' ? list : { ...list, unpricedKinds: 0 }),
+    'portfolio.valuation': () => ({ ...valuation, valued: false, status }),
+  });
+  const page = await openInventory(shell);
+  await click(page, '::-p-aria(Tiles)');
+  await selectOption(page, '[aria-label="Sort items by"]', 'price');
+  await page.waitForSelector('.list-head ::-p-text(200 kinds not priced yet)');
+  expect(await seriousFaults(page)).toEqual([]);
+  shell.answer({ 'portfolio.valuation': () => valuation });
+  shell.notify('market', 'market');
+  await page.waitForSelector('.list-head ::-p-text(Out of date)');
+  // What could not be read has no price for hours.
+  shell.answer({ 'inventory.page': () => ({ ...list, unpricedKinds: 2 }) });
+  await click(page, '.list-head ::-p-text(Out of date)');
+  await page.waitForSelector('.list-head ::-p-text(2 kinds not priced yet)');
+  expect(await page.$('.list-head ::-p-text(Out of date)')).toBeNull();
 });
 
 test('a list that began empty fills by itself, and rests once it is used', async () => {

@@ -22,6 +22,7 @@ import { ListingMarks } from './listing-marks.tsx';
 import { isSelected, pressTile, selectedRows, selectionKey } from './selection.ts';
 import type { Order, TileSort } from './sorts.ts';
 import { itemName, unitAround, unitOfItem } from './units.ts';
+import { UnpricedNote, useUnpriced } from './unpriced.tsx';
 import { emptyWords, type HoldingsViewProps } from './view-props.ts';
 
 interface InventoryTilesProps extends HoldingsViewProps {
@@ -54,6 +55,7 @@ export function InventoryTiles({
 }: InventoryTilesProps) {
   const shown = useRef<readonly HoldingRow[]>([]);
   const anchor = useRef<string | null>(null);
+  const [unpriced, onPrices] = useUnpriced(queryScope);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision reads anew
   const load = useCallback(
     (cursor?: string) => {
@@ -64,10 +66,13 @@ export function InventoryTiles({
         ...order,
         ...(cursor && { cursor }),
       });
-      if (!cursor) onRead(read);
+      if (!cursor) {
+        onRead(read);
+        onPrices(read);
+      }
       return read;
     },
-    [queryScope, filter, order, revision, onRead],
+    [queryScope, filter, order, revision, onRead, onPrices],
   );
   const subjectKey = subject && selectionKey(subject);
 
@@ -95,8 +100,13 @@ export function InventoryTiles({
         shown.current = rows;
         onListed(rows.length);
       }}
-      isOld={isOld}
-      header={header}
+      isOld={isOld || unpriced.isOld}
+      header={
+        <>
+          <UnpricedNote {...unpriced} />
+          {header}
+        </>
+      }
       {...emptyWords(isFiltered)}
       render={(row) => {
         const lock = lockOf(row, Date.now());

@@ -58,7 +58,7 @@ test.each([
     'no wallet with a rate',
     [kronor],
     items,
-    ['300.00 kr SEK', '≈ $100.00 USD'],
+    ['≈ $100.00 USD', '300.00 kr SEK'],
     ['Floor · no rate for SEK'],
   ],
   [
@@ -150,7 +150,7 @@ test.each<[string, Partial<PortfolioValuation>, Partial<ValuationTotals>, string
 });
 
 test.each([
-  ['kronor beside it', kronor, ['300.00 kr SEK', '≈ $100.00 USD'], 'In USD · no rate for SEK'],
+  ['kronor beside it', kronor, ['≈ $100.00 USD', '300.00 kr SEK'], 'In USD · no rate for SEK'],
   ['dollars in it', dollars, ['≈ $150.00 USD'], 'In USD · no rate for KZT'],
 ])(
   "a total in the money of Steam's prices, with %s, says why it is in that",

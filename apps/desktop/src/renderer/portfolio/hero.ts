@@ -51,9 +51,9 @@ export function heroOf(answer: PortfolioValuation): Hero {
     ({ currency, wallets }) => currency !== base && wallets.cents !== 0,
   );
   if (walletCents === null) {
-    // Nothing can be added, so the inventory's value stands beside the wallets.
+    // Nothing can be added, so the wallets stand beside the inventory's value.
     const items = inventoryCents === null ? [] : [estimate(inventoryCents, base)];
-    const figures = valued ? [...main.map(figureText), ...items] : null;
+    const figures = valued ? [...items, ...main.map(figureText)] : null;
     return { figures, natives: null, notes, bar: null, foreign };
   }
   const cents = walletCents + (inventoryCents ?? 0);
