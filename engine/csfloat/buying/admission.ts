@@ -163,17 +163,23 @@ function constraintsAfter(
 }
 
 /**
- * An order that has lost a filter in a change of ours buys what nobody wants, so it is cancelled
- * until no book shows it any more. Answers whether there was one.
+ * An order that has lost a filter in a change of ours buys what nobody wants, and so does one that was
+ * cancelled as far as anyone knew. Each is cancelled until no book shows it any more. Answers whether there
+ * was one.
  */
-export function queueUnfilteredCancels(context: CsfloatContext, accountId: string): boolean {
+export function queueUnwantedCancels(context: CsfloatContext, accountId: string): boolean {
   if (!keyedConnection(context.database, accountId)) return false;
-  const orders = context.ledger.unfilteredOrders(accountId);
+  const { ledger } = context;
+  const orders = [
+    ...ledger.unfilteredOrders(accountId),
+    ...ledger.ordersShownAgain(accountId, goneText),
+  ];
   for (const order of orders) {
     const asked = { accountId, commandId: randomUUID(), authority: 'HUMAN' } as const;
     insert(context, asked, 'CSFLOAT_BUY_ORDER_CANCEL', order.order_id, {
       ...about(order),
       ...nothing,
+      takesBack: true,
     });
   }
   return orders.length > 0;

@@ -16,7 +16,7 @@ import {
   queueCancel,
   queueCreate,
   queueEdit,
-  queueUnfilteredCancels,
+  queueUnwantedCancels,
   validateBook,
   validateOpen,
 } from './admission.ts';
@@ -96,10 +96,9 @@ export class CsfloatBuyingService implements ProofOwner {
     for (const { hop, action } of waiting) judge(context, hop, action);
     const isAnyShown = judgeLeftOutOrders(context, accountId);
     const isAnyTakenUp = takeUpTerms(context, accountId);
-    const isAnyUnfiltered = queueUnfilteredCancels(context, accountId);
+    const isAnyUnwanted = queueUnwantedCancels(context, accountId);
     // The end of one may have begun what takes it back.
-    if (waiting.length > 0 || isAnyShown || isAnyTakenUp || isAnyUnfiltered)
-      this.schedule(accountId);
+    if (waiting.length > 0 || isAnyShown || isAnyTakenUp || isAnyUnwanted) this.schedule(accountId);
   }
 
   schedule(accountId: string): void {

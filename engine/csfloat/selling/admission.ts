@@ -247,12 +247,13 @@ export function queueEdit(
 /** Asked when an edit is admitted, and again just before it goes out. */
 export function validateEdit(context: CsfloatContext, edit: Edit): ContractRow {
   const { ledger, now } = context;
-  const { accountId, listingId, priceCents, force } = edit;
+  const { accountId, listingId, priceCents, force, corrects } = edit;
   const listing = activeListing(context, edit, FRESH_MS);
   if (!listing || !connectedNow(context, accountId)) {
     throw new Error('Refresh this active fixed-price CSFloat listing first');
   }
-  if (!ledger.inStall(accountId, listingId)) {
+  // What nobody wants is taken off also while the stall leaves it out.
+  if (!ledger.inStall(accountId, listingId) && (priceCents !== null || corrects === undefined)) {
     throw new Error('Listing is no longer in the authenticated own book');
   }
   if (priceCents === null) return listing;

@@ -185,3 +185,28 @@ test.each([
     expect(hops(slip)).toEqual(['CREATE DONE']);
   },
 );
+
+test('a listing that was stopped while its answer was on its way is taken off though the stall leaves it out', async () => {
+  const { rig, csfloat, web, ask, prices } = await openPricedDesk('listing');
+  web.latencyMs = 3000;
+  web.onChange = () => {
+    csfloat.account('anna').leftOut = csfloat.stall('anna').map(({ id }) => id);
+  };
+  const commandId = await ask(900);
+  await rig.until(() => prices().length === 1);
+  await rig.ask({ type: 'command.stop', commandId });
+  await rig.clock.forward(10 * MINUTE_MS);
+  expect(prices()).toEqual([]);
+});
+
+test('the later of two prices counts, though the earlier one took longer to look into', async () => {
+  const { rig, csfloat, submit, ended, prices } = await openPricedDesk('reprice');
+  const [listing] = csfloat.stall('anna');
+  await rig.clock.forward(6 * MINUTE_MS);
+  const reprice = (priceCents: number) =>
+    submit({ type: 'csfloat.reprice', listingId: listing?.id ?? '', priceCents, force: true });
+  const [earlier, later] = [reprice(900), reprice(90_000)];
+  await expect(earlier).rejects.toThrow('you asked for something else');
+  await ended(await later);
+  expect(prices()).toEqual([90_000]);
+});

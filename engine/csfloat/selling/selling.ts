@@ -119,7 +119,7 @@ export class CsfloatSellingService implements ProofOwner {
   }
 
   /** Without a price the listing is cancelled. */
-  async submitEdit(
+  submitEdit(
     accountId: string,
     commandId: string,
     listingId: string,
@@ -129,22 +129,32 @@ export class CsfloatSellingService implements ProofOwner {
   ): Promise<StepRow> {
     const { context } = this;
     const edit: Edit = { accountId, listingId, priceCents: priceCents ?? null, force };
-    const listing = context.ledger.contract(accountId, listingId);
-    const isNew = context.database.command(commandId) === undefined;
-    if (isNew && listing && authority === 'HUMAN') {
-      const met = correctOldPrice(context, { ...edit, localId: listing.local_id });
-      if (met.refusal !== undefined) throw new Error(met.refusal);
-      edit.corrects = met.corrects;
-    }
-    if (isNew && edit.corrects === undefined) {
-      await readStale(context, accountId, ['csfloat-account-status'], 'person');
-      await readAll(context, accountId, staleOfEdit(context, edit), 'person');
-      // The stall may have told nothing of this listing.
-      await readAll(context, accountId, staleOfEdit(context, edit), 'person');
-    }
-    const hop = queueEdit(context, commandId, edit, authority);
-    this.schedule(accountId);
-    return hop;
+    const localId = context.ledger.contract(accountId, listingId)?.local_id ?? null;
+    const thing = thingOf({ accountId, localId: localId ?? listingId });
+    const things = authority === 'HUMAN' ? [thing] : [];
+    return this.presses.during(commandId, things, async (isNewest) => {
+      const isNew = () => context.database.command(commandId) === undefined;
+      const meet = () => {
+        if (!isNew() || authority !== 'HUMAN') return;
+        const { refusal, corrects } = isNewest(thing)
+          ? correctOldPrice(context, { ...edit, localId })
+          : { refusal: outpacedText };
+        if (refusal !== undefined) throw new Error(refusal);
+        edit.corrects = corrects;
+      };
+      meet();
+      if (isNew() && edit.corrects === undefined) {
+        await readStale(context, accountId, ['csfloat-account-status'], 'person');
+        await readAll(context, accountId, staleOfEdit(context, edit), 'person');
+        // The stall may have told nothing of this listing.
+        await readAll(context, accountId, staleOfEdit(context, edit), 'person');
+        // What was asked for just before has been taken on meanwhile.
+        meet();
+      }
+      const hop = queueEdit(context, commandId, edit, authority);
+      this.schedule(accountId);
+      return hop;
+    });
   }
 
   /** Reads the stall and what became of each listing that left it; for `eligibility`, what may be listed. */
@@ -248,7 +258,8 @@ export class CsfloatSellingService implements ProofOwner {
   }
 }
 
-const thingOf = ({ accountId, localId }: ListingUnit) => `${accountId} ${localId}`;
+const thingOf = ({ accountId, localId }: Pick<ListingUnit, 'accountId' | 'localId'>) =>
+  `${accountId} ${localId}`;
 
 /** The longer nothing has become of any listing that the stall does not show, the rarer each is asked for. */
 function askedAgainAt(lastAt: string, unchangedSinceMs: number): string {

@@ -94,7 +94,7 @@ function looksFor(
 function edition(context: CsfloatContext, hop: StepRow): Change {
   const { ports, reads, signals } = context;
   const { account_id: accountId } = hop;
-  const { priceCents, priceCentsBefore, force = false } = listingTermsOf(context, hop);
+  const { priceCents, priceCentsBefore, force = false, corrects } = listingTermsOf(context, hop);
   const listingId = hop.target_id ?? '';
   const isCancel = hop.kind === 'CSFLOAT_CANCEL';
   const edit: Edit = {
@@ -102,6 +102,7 @@ function edition(context: CsfloatContext, hop: StepRow): Change {
     listingId,
     priceCents: isCancel ? null : (priceCents ?? 0),
     force,
+    corrects,
   };
   let observationId: number | null = null;
   return {

@@ -75,6 +75,36 @@ export function unfilteredOrders(
     .all({ accountId, error: filtersLostError });
 }
 
+const SHOWN_AGAIN = sql`
+  ${ORDERS} AND o.rowid IN (
+    SELECT rowid FROM venue_order INDEXED BY order_state_page
+    WHERE account_id = @accountId AND state = 'OPEN'
+  ) AND EXISTS (
+    SELECT 1 FROM work_step AS cancel INDEXED BY work_step_target
+    WHERE cancel.account_id = o.account_id AND cancel.kind = 'CSFLOAT_BUY_ORDER_CANCEL'
+      AND cancel.target_id = o.order_id AND cancel.updated_at < seen.started_at
+      AND (cancel.state = 'DONE' OR (cancel.state = 'FAILED' AND cancel.reason = @goneText))
+      AND NOT EXISTS (
+        SELECT 1 FROM work_step AS later INDEXED BY work_step_target
+        WHERE later.account_id = o.account_id
+          AND later.kind IN ('CSFLOAT_BUY_ORDER_EDIT', 'CSFLOAT_BUY_ORDER_CANCEL')
+          AND later.target_id = o.order_id AND later.rowid > cancel.rowid
+      )
+  )
+`;
+
+/**
+ * Orders that stand though they were to be cancelled: the book had only left them out. `goneText` is what
+ * such a cancel says that found nothing to cancel.
+ */
+export function ordersShownAgain(
+  record: RecordConnection,
+  accountId: string,
+  goneText: string,
+): CsfloatBuyOrderRow[] {
+  return record.statement<[object], CsfloatBuyOrderRow>(SHOWN_AGAIN).all({ accountId, goneText });
+}
+
 const LINK = sql`
   UPDATE venue_order SET action_id = ?
   WHERE account_id = ? AND order_id = ? AND venue = 'csfloat' AND side = 'BUY'

@@ -11,6 +11,7 @@ import {
   buyOrder,
   linkBuyOrder,
   observeBuyOrders,
+  ordersShownAgain,
   unclaimedBuyOrder,
   unfilteredOrders,
 } from './buy-orders.ts';
@@ -66,6 +67,7 @@ export class CsfloatLedger extends RecordStore {
   readonly perhapsLeftOutOrder = on(this.record, perhapsLeftOutOrder);
   readonly judgeEndedBuyOrders = on(this.record, judgeEndedBuyOrders);
   readonly unfilteredOrders = on(this.record, unfilteredOrders);
+  readonly ordersShownAgain = on(this.record, ordersShownAgain);
   readonly contract = on(this.record, contract);
   readonly lastPriceChangeAt = on(this.record, lastPriceChangeAt);
   readonly contractsFor = on(this.record, contractsFor);
