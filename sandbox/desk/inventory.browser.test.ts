@@ -5,6 +5,8 @@ import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
 import { click, selectOption } from '#renderer/testing/stage.ts';
+import { float, steamItem } from '../steam/items.ts';
+import { act } from './door.ts';
 import { type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
@@ -91,13 +93,20 @@ test('a storage unit gets a new name, and Steam shows it', async () => {
 });
 
 test('"Select all" of a group takes its own copies, whatever else the search finds', async () => {
+  const [caged, contractor] = [1343, 46];
+  const given = Object.entries({ cora: [caged], finn: [caged, contractor, caged, caged] });
+  const scars = given.flatMap(([owner, paints]) => paints.map((paint) => ({ owner, paint })));
+  for (const [index, { owner, paint }] of scars.entries()) {
+    // Copies that share a wear would have it in the name of their group.
+    const attributes = { 6: float(paint), 7: float(index), 8: float(0.1 + index / 5) };
+    await act(folder, 'give', owner, steamItem(`4900000000${index}`, 38, { attributes }));
+  }
   await signIn(page, 'finn');
   await shows(page, '.metrics ::-p-text(220)');
   await click(page, '.account-tab ::-p-text(All accounts)');
   await click(page, '::-p-aria(Grouped)');
   await search('scar-20');
   await takeFirst('SCAR-20');
-  // Cora holds one of them, Finn three, and both hold other skins of that rifle.
   await page.locator('.list[aria-busy=false] [aria-label="Expand SCAR-20 | Caged"]').hover();
   await click(page, '[aria-label="Select all SCAR-20 | Caged"]');
   await shows(page, '::-p-text(3 items selected)');

@@ -62,6 +62,16 @@ export function slabName(stickerName: string): string {
   return `Sticker Slab | ${stickerName.replace(/^Sticker \| /, '')}`;
 }
 
+/** Coins, medals and trophies stay with whoever earned them; pins are sold. */
+export function isSoldCollectible(name: string): boolean {
+  return name.endsWith(' Pin');
+}
+
+/** As the game coordinator numbers qualities. A package whose item comes with a highlight has its own. */
+export function packageQuality(name: string): number {
+  return name.endsWith(' Souvenir Highlight Package') ? 13 : 4;
+}
+
 const QUALITY_WORDS: Readonly<Record<number, string>> = { 9: 'StatTrak™', 12: 'Souvenir' };
 
 /** What an item is called that the catalogue does not know. */
