@@ -2,6 +2,7 @@ import { markBuyOrderMatches } from '#catalogue/filters/buy-order-matches.ts';
 import { resolveListingFilter } from '#catalogue/filters/filters.ts';
 import { enrichBuyOrder } from '#catalogue/naming/buy-orders.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
+import { ROUGH_RATES } from '#shared/money/rough-rates.ts';
 import type { Answers } from './answers.ts';
 import { describeItems } from './inventory.ts';
 import { changeRows, withFilter } from './rows.ts';
@@ -17,8 +18,9 @@ export function listingAnswers(services: ShellServices) {
 
   return {
     'listings.page': async (command) => {
-      const rates = command.sort === 'price' && market.host.store.latestFx()?.rates;
-      const page = { ...(await resolved(command)), ...(rates && { rates }) };
+      const isByPrice = command.sort === 'price';
+      const rates = { ...ROUGH_RATES, ...market.host.store.latestFx()?.rates };
+      const page = { ...(await resolved(command)), ...(isByPrice && { rates }) };
       return changeRows(await engineHost.invoke(page), (rows) => describeItems(services, rows));
     },
     'listings.summary': async (command) => engineHost.invoke(await resolved(command)),

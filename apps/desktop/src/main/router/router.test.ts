@@ -9,6 +9,7 @@ import { newWorldState, SandboxWorld } from '#sandbox/world.ts';
 import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
 import { parseCommand } from '#shared/commands/parse.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
+import { STEAM_CURRENCIES } from '#shared/money/currencies.ts';
 import { HoldingsCounts } from '../holdings/counts.ts';
 import type { Market } from '../market/start.ts';
 import { startMember } from '../member/start.ts';
@@ -311,12 +312,18 @@ describe('names', () => {
     },
   );
 
-  test('listings are put in order of price by the latest rates', async () => {
-    const rates = { USD: 1, JPY: 150 };
-    market.host.store.putFx({ base: 'USD', asOf: '2026-01-01', stale: false, rates }, '2026-01-02');
+  test('listings are put in order of price by the latest rates, or by rough ones', async () => {
+    const rates = { USD: 1, JPY: 222 };
+    const byPrice = { type: 'listings.page', accountIds, sort: 'price' } as const;
     engine.answers['listings.page'] = { kind: 'page', rows: [], hasNext: false };
-    await send({ type: 'listings.page', accountIds, sort: 'price' });
-    expect(engine.asked).toEqual([{ type: 'listings.page', accountIds, sort: 'price', rates }]);
+    await send(byPrice);
+    const known = Object.fromEntries(
+      STEAM_CURRENCIES.map(({ code }) => [code, expect.any(Number)]),
+    );
+    expect(engine.asked[0]).toEqual({ ...byPrice, rates: known });
+    market.host.store.putFx({ base: 'USD', asOf: '2026-01-01', stale: false, rates }, '2026-01-02');
+    await send(byPrice);
+    expect(engine.asked[1]).toMatchObject({ ...byPrice, rates: { ...rates, EUR: 0.87 } });
   });
 
   test('an engine that tells with its items what is applied to them is not asked for it', async () => {

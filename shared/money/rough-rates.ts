@@ -1,0 +1,13 @@
+/**
+ * What one US dollar bought of each currency in 2026, in round figures. They tell a cheap thing from a
+ * dear one where no exchange rate is known, which is off by a tenth or two at worst for years. No
+ * amount is ever converted by them.
+ */
+// biome-ignore format: a table
+export const ROUGH_RATES: Readonly<Record<string, number>> = {
+  USD: 1, GBP: 0.75, EUR: 0.87, CHF: 0.8, RUB: 80, PLN: 3.7, BRL: 5.5, JPY: 150, NOK: 10,
+  IDR: 16_500, MYR: 4.2, PHP: 57, SGD: 1.3, THB: 33, VND: 26_000, KRW: 1400, TRY: 43, UAH: 42,
+  MXN: 18.5, CAD: 1.4, AUD: 1.5, NZD: 1.7, CNY: 7.1, INR: 88, CLP: 950, PEN: 3.5, COP: 4000,
+  ZAR: 17.5, HKD: 7.8, TWD: 31, SAR: 3.75, AED: 3.67, SEK: 9.5, ARS: 1400, ILS: 3.3, BYN: 3.2,
+  KZT: 530, KWD: 0.31, QAR: 3.64, CRC: 505, UYU: 40,
+};
