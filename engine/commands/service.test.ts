@@ -45,7 +45,7 @@ test('a listing that Steam never heard of goes out again, also if the same price
   web.arrange('market-sell', 'lost');
   await submit('LIST', 1590);
   await rig.clock.forward(5000);
-  await expect(submit('LIST', 1590, { oneByOne: true })).rejects.toThrow('no walk has explained');
+  await expect(submit('LIST', 1590, { oneByOne: true })).rejects.toThrow('at this very price');
   await rig.clock.forward(30 * MINUTE);
   expect(market.listings(accountId)).toMatchObject([{ priceCents: 1590 }]);
 });
@@ -56,7 +56,7 @@ test('whoever returns to the first price, though that is refused as well, still 
   await submit('LIST', 1590);
   await rig.clock.forward(5000);
   await expect(submit('LIST', 190_000_000)).rejects.toThrow('Steam sells nothing');
-  await expect(submit('LIST', 1590)).rejects.toThrow('no walk has explained');
+  await expect(submit('LIST', 1590)).rejects.toThrow('at this very price');
   await rig.clock.forward(30 * MINUTE);
   expect(market.listings(accountId)).toMatchObject([{ priceCents: 1590 }]);
 });

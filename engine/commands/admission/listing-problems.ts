@@ -1,7 +1,7 @@
 import { feeTermsFor, latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { lastSteamPriceChangeAt } from '#engine/db/orders/last-price-change.ts';
 import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
-import { correctsOpenRequest } from '#engine/db/work/open-requests.ts';
+import { priceOnItsWay } from '#engine/db/work/open-requests.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { quoteFromReceive } from '#shared/money/fees.ts';
 import type { CommandContext } from '../context.ts';
@@ -82,7 +82,7 @@ export function priceEditProblem(context: CommandContext, member: MemberInput): 
     return `The listing of item ${localId} is in ${currencyCodeOf(listing.currency)} and the wallet is now in ${currencyCodeOf(wallet.currency)}; take it off the market and list it again`;
   }
   // Another price may be on its way, which this one takes back.
-  if (listing.price_cents === asked && !correctsOpenRequest(database, 'REPRICE', member)) {
+  if (listing.price_cents === asked && priceOnItsWay(database, 'REPRICE', member) === 'none') {
     return `The listing of item ${localId} is already at that price`;
   }
   return impossiblePriceProblem(context, accountId, asked);

@@ -11,7 +11,7 @@ import {
 import { mayComeBack } from '#engine/db/holdings/with-market.ts';
 import { communityEvidence } from '#engine/db/trades/evidence.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';
-import { correctsOpenRequest } from '#engine/db/work/open-requests.ts';
+import { priceOnItsWay } from '#engine/db/work/open-requests.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
 import { storageUnitCapacity, UNIT_IS_GONE, unitRefusal } from '#engine/db/work/preconditions.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
@@ -82,7 +82,7 @@ function isMissed(
 ): boolean {
   if (location !== 'MISSING' || ['RELIST', 'REPRICE', 'DELIST_TO_STORE'].includes(kind))
     return false;
-  return !correctsOpenRequest(database, kind, member);
+  return priceOnItsWay(database, kind, member) === 'none';
 }
 
 function whyMissed(record: RecordConnection, item: ItemRow): string {
@@ -154,6 +154,9 @@ function itemProblem(
   }
 }
 
+const ASKED_ALREADY =
+  'Item is on its way to Steam at this very price; wait until Steam shows it, or ask for another price';
+
 /** The item is promised to somebody, or other work has it. */
 function holderProblem(
   { database, now }: CommandContext,
@@ -163,14 +166,13 @@ function holderProblem(
 ): string | null {
   const { accountId, localId, consent } = member;
   const asked = [database, accountId, localId, USES[kind]] as const;
+  const onItsWay = mode === 'submit' ? priceOnItsWay(database, kind, member) : 'none';
+  if (onItsWay === 'this') return namingItem(localId, ASKED_ALREADY);
   // What is on its way already waits for its look at CSFloat before anything is sent.
   const refusal =
     mode === 'dispatch'
       ? obstaclesTo(...asked, { consent })[0]?.refusal
-      : itemUseRefusal(...asked, now(), {
-          consent,
-          awaitsRequest: correctsOpenRequest(database, kind, member),
-        });
+      : itemUseRefusal(...asked, now(), { consent, awaitsRequest: onItsWay === 'another' });
   return refusal ? namingItem(localId, refusal) : null;
 }
 

@@ -162,22 +162,26 @@ test.each([
 test.each([
   ['puts off', COOLDOWN],
   ['never hears of', 'lost'],
+  ['takes', undefined],
 ] as const)(
-  'a price that Steam %s does not go out again where its listing was to be taken off meanwhile',
+  'a listing that is to be taken off while Steam %s a new price for it comes off after that',
   async (_how, fate) => {
     const desk = await openDesk();
-    desk.web.arrange('market-reprice', fate);
+    if (fate) desk.web.arrange('market-reprice', fate);
     desk.web.latencyMs = 10 * SECOND;
     const slip = await desk.submit('REPRICE', 1100);
     await desk.rig.until(() => desk.edits.length === 1);
     const remove = { type: 'listing.remove', accountId, listingId: desk.listingId } as const;
-    await expect(desk.rig.ask(remove)).rejects.toThrow('unresolved operation');
-    desk.web.latencyMs = 150;
-    expect(await slip.ended()).toEqual([['FAILED', SUPERSEDED_REASON]]);
-    await desk.rig.clock.forward(30 * MINUTE);
-    expect([desk.listing.priceCents, desk.edits.length]).toEqual([1000, 1]);
     await desk.rig.ask(remove);
-    await desk.rig.until(() => desk.market.listings(accountId).length === 0);
+    await expect(desk.rig.ask({ ...remove })).resolves.toBeDefined();
+    desk.web.latencyMs = 150;
+    await desk.rig.until(
+      () => desk.market.listings(accountId).length === 0,
+      (fate === 'lost' ? 6 : 1) * MINUTE,
+    );
+    expect(await slip.ended()).toEqual(fate ? [['FAILED', SUPERSEDED_REASON]] : DONE);
+    await desk.rig.clock.forward(30 * MINUTE);
+    expect(desk.edits).toHaveLength(1);
   },
 );
 
@@ -264,6 +268,19 @@ test('a lower price that Steam makes after its command was stopped is withdrawn'
   expect(desk.listing).toMatchObject({ priceCents: 1000, pendingPriceCents: null });
 });
 
+test('a raised price that is asked for again, or stopped, while Steam takes it stands, and its trader reads so', async () => {
+  const desk = await openDesk();
+  desk.web.latencyMs = 10 * SECOND;
+  const change = await desk.submit('REPRICE', 1100);
+  await desk.rig.until(() => desk.edits.length === 1);
+  await expect(desk.submit('REPRICE', 1100)).rejects.toThrow(
+    'on its way to Steam at this very price',
+  );
+  await change.stop();
+  expect(await change.ended()).toEqual(DONE_TOO_LATE);
+  expect(desk.listing.priceCents).toBe(1100);
+});
+
 test('a stop that comes after the confirmation says that the price has changed', async () => {
   const desk = await openDesk();
   const change = await desk.lower();
@@ -296,19 +313,44 @@ test('a new price is taken as soon as its listing was confirmed on the phone', a
   expect(desk.market.listings(accountId)).toMatchObject([{ priceCents: 1100 }]);
 });
 
-test('taking a listing off while a lower price waits names the button that helps', async () => {
-  const desk = await openDesk();
-  const change = await desk.lower();
-  const remove = () =>
-    desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
-  await expect(remove()).rejects.toThrow('press "Cancel the lower price" first');
-  await expect(desk.submit('RELIST', 800, { force: true })).rejects.toThrow(
-    'Cancel the lower price',
-  );
-  await change.stop();
-  await change.ended();
-  await remove();
-  expect(desk.market.listings(accountId)).toEqual([]);
+test.each(['', 'the desk is started anew', 'the phone confirms it', 'Steam hears no cancel'])(
+  'taking a listing off withdraws a lower price that waits for the phone, also where %s',
+  async (meanwhile) => {
+    const desk = await openDesk();
+    const change = await desk.lower();
+    await expect(desk.submit('RELIST', 800, { force: true })).rejects.toThrow(
+      'Cancel the lower price',
+    );
+    if (meanwhile.startsWith('Steam')) desk.web.arrange('market-discard', 'lost', 2);
+    await desk.rig.send({ type: 'listing.remove', accountId, listingId: desk.listingId });
+    if (meanwhile.startsWith('the phone')) desk.market.confirm(accountId);
+    if (meanwhile.startsWith('the desk')) await desk.restart();
+    await desk.rig.until(() => desk.market.listings(accountId).length === 0);
+    expect(desk.discards.length).toBeGreaterThan(0);
+    await change.ended();
+  },
+);
+
+test('a delist that waits for a price can be stopped, or replaced by another price', async () => {
+  for (const newest of ['stop', 'price'] as const) {
+    const desk = await openDesk();
+    desk.web.arrange('market-reprice', 'silent');
+    await desk.submit('REPRICE', 1100);
+    await desk.rig.until(() => desk.edits.length === 1);
+    await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
+    const { rows } = await desk.rig.ask({ type: 'work.open', accountIds: [accountId] });
+    const delist = rows.find(({ commandKind }) => commandKind === 'DELIST');
+    expect(delist).toMatchObject({
+      canStop: 1,
+      reason: 'Waiting for Steam to show what became of the earlier price',
+    });
+    const commandId = delist?.commandId ?? '';
+    if (newest === 'stop') await desk.rig.ask({ type: 'command.stop', commandId });
+    else await desk.submit('REPRICE', 1200);
+    await desk.rig.clock.forward(30 * MINUTE);
+    expect(desk.listing).toMatchObject({ priceCents: newest === 'stop' ? 1100 : 1200 });
+    expect(desk.market.listings(accountId)).toHaveLength(1);
+  }
 });
 
 test('a cancelled lower price stays known as waiting until Steam answers the cancel', async () => {

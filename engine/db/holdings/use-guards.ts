@@ -122,7 +122,7 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
   }
 }
 
-const LEAVING =
+export const LEAVING =
   'Item is being taken off the Steam market; wait half a minute, until Steam shows that it has left';
 
 function refusalOfSent(

@@ -7,7 +7,13 @@ import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { type ActionRow, actionOfHop, setActionState } from './actions.ts';
 import { latestAttempt } from './attempts.ts';
-import { type CommandMemberRow, command, setCommandMember, setCommandState } from './commands.ts';
+import {
+  type CommandMemberRow,
+  command,
+  isTakenBack,
+  setCommandMember,
+  setCommandState,
+} from './commands.ts';
 import { endHop } from './hop-ends.ts';
 import { endPreparedMembers } from './members.ts';
 import { mirror } from './mirror.ts';
@@ -34,11 +40,18 @@ export function followAction(record: RecordConnection, hop: StepRow, now: string
   });
 }
 
-/** A price change that failed by a sale or by a stop does not fail its hop. */
+/**
+ * A price change that failed by a sale or by a stop does not fail its hop. One that took effect although it
+ * was stopped is no success.
+ */
 function endPriceEdit(record: RecordConnection, hop: StepRow, now: string): void {
   const change = isFinalStep(hop) ? undefined : actionOfHop(record, hop);
+  const { soldDuringChange, stopped, withdrawalUnheard, withdrawnTooLate } = listingWorkErrors;
+  if (change?.state === 'DONE' && isTakenBack(record, hop.command_id)) {
+    const end = { reason: withdrawnTooLate, observationId: change.resolved_by_obs };
+    endHop(record, hop, { state: 'DONE', ...end }, now);
+  }
   if (change?.state !== 'FAILED') return;
-  const { soldDuringChange, stopped, withdrawalUnheard } = listingWorkErrors;
   const { error } = change;
   const isStopped = command(record, hop.command_id)?.state === 'STOPPED';
   if (error === soldDuringChange && hop.local_id !== null) {

@@ -1,16 +1,8 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import {
-  type ActionRow,
-  inFlight,
-  inFlightActions,
-  insertAction,
-  isItem,
-  isUnresolved,
-  type NewAction,
-} from './actions.ts';
+import { type ActionRow, inFlight, insertAction, isItem, type NewAction } from './actions.ts';
 import { supersedeOlder, supersedeUnsent } from './newest-wish.ts';
 import { step } from './steps.ts';
-import { isActionUnsent } from './unsent.ts';
+import { changeOut } from './unsent.ts';
 
 /**
  * Adds an action. On an item it takes the place of what can still be taken back, and waits its turn
@@ -20,8 +12,7 @@ export function enqueueAction(record: RecordConnection, input: NewAction): Actio
   const { accountId, resourceKey, now } = input;
   return record.transaction(() => {
     if (isItem(resourceKey)) {
-      const isOut = (sent: ActionRow) => isUnresolved(sent) && !isActionUnsent(record, sent);
-      if (inFlightActions(record, accountId, resourceKey).some(isOut)) {
+      if (changeOut(record, accountId, resourceKey)) {
         throw new Error(
           'Item has an unresolved in-flight action; wait for the walk that explains it',
         );

@@ -99,7 +99,8 @@ function correctsPrice(
 ): boolean {
   const isPrice = (kind: string) => kind === 'LIST' || kind === 'RELIST' || kind === 'REPRICE';
   const kinds = kindsInOrder(record, commandId, other);
-  if (kinds === undefined || !isPrice(kinds.newer) || !isPrice(kinds.older)) return false;
+  if (kinds === undefined || !isPrice(kinds.older)) return false;
+  if (!isPrice(kinds.newer)) return kinds.newer === 'DELIST';
   const both = { commandId, other, accountId, localId };
   return record.statement<[object]>(IS_CORRECTION).get(both) !== undefined;
 }
@@ -131,7 +132,7 @@ export function giveUpIfCorrected(record: RecordConnection, hop: StepRow, now: s
   supersedeOlderPrices(record, correctionId, member, now);
 }
 
-/** Whether another price was taken on for the item of this hop since, whatever became of that. */
+/** Whether another price, or none, was taken on for the item of this hop since, whatever became of that. */
 function isPriceCorrected(record: RecordConnection, hop: StepRow): boolean {
   const { command_id: asked, account_id: accountId, local_id: localId } = hop;
   if (localId === null) return false;

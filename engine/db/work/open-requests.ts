@@ -3,7 +3,7 @@ import { replacedRequests } from '#engine/db/holdings/holders.ts';
 import { itemByLocalId } from '#engine/db/holdings/items.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
-import { type ActionRow, inFlightActions, isUnresolved } from './actions.ts';
+import { type ActionRow, inFlightActions } from './actions.ts';
 import { latestAttempt } from './attempts.ts';
 import type { ChangeKind } from './change-kinds.ts';
 import { isTakenBack } from './commands.ts';
@@ -11,7 +11,7 @@ import { marketShowsBy } from './evidence.ts';
 import { actionParams } from './goals.ts';
 import { takenMeanwhile } from './newest-wish.ts';
 import { step } from './steps.ts';
-import { isActionUnsent } from './unsent.ts';
+import { changeOut } from './unsent.ts';
 
 /** The commands that give an item its price on the Steam market, and what each of them sends for that. */
 const PRICING: Readonly<Record<string, ChangeKind>> = {
@@ -52,13 +52,9 @@ export function openPriceRequest(
   accountId: string,
   localId: string,
 ): ActionRow | undefined {
-  const unexplained = inFlightActions(record, accountId, `item:${localId}`).find(
-    (sent) =>
-      Object.values(PRICING).includes(sent.kind) &&
-      isUnresolved(sent) &&
-      !isActionUnsent(record, sent),
-  );
-  return unexplained ?? perhapsKeptFor(record, accountId, localId);
+  const out = changeOut(record, accountId, `item:${localId}`);
+  const isPrice = out !== undefined && Object.values(PRICING).includes(out.kind);
+  return isPrice ? out : perhapsKeptFor(record, accountId, localId);
 }
 
 /** Whether a command that prices an item has to wait for what is out. */
@@ -71,26 +67,26 @@ export function awaitsPriceRequest(
 }
 
 /**
- * Whether a price corrects another that Steam may have taken. It is taken on, and waits until that is
- * known.
+ * Whether Steam may have taken another price for the item than this one, or this very price. Another is
+ * corrected by it: it is taken on, and waits until it is known what became of that.
  */
-export function correctsOpenRequest(
+export function priceOnItsWay(
   record: RecordConnection,
   commandKind: string,
   member: { accountId: string; localId: string; priceReceiveCents?: number; currency?: number },
-): boolean {
+): 'none' | 'another' | 'this' {
   const request = openPriceRequest(record, member.accountId, member.localId);
-  if (request === undefined || request.kind !== PRICING[commandKind]) return false;
+  if (request === undefined || request.kind !== PRICING[commandKind]) return 'none';
   // One that waits for the phone can be taken back by itself, and its trader is told so.
   const hop = step(record, request.step_id ?? '');
-  if (request.resolution !== null || hop === undefined) return false;
+  if (request.resolution !== null || hop === undefined) return 'none';
   const asked = actionParams<{ priceReceiveCents: number; currency?: number }>(record, request);
   const { currency = asked.currency } = member;
   // Whoever asks again at the same price corrects nothing, unless another price or a stop came between.
-  return (
+  const isAnother =
     asked.priceReceiveCents !== member.priceReceiveCents ||
     (asked.currency ?? currency) !== currency ||
     isTakenBack(record, hop.command_id) ||
-    takenMeanwhile(record, hop.command_id, member) === 'replaced'
-  );
+    takenMeanwhile(record, hop.command_id, member) === 'replaced';
+  return isAnother ? 'another' : 'this';
 }

@@ -1,7 +1,7 @@
 import { isOrderOnPhone, unheardPost } from '#engine/db/confirmations/waits.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import { type ActionRow, actionOfHop } from './actions.ts';
+import { type ActionRow, actionOfHop, inFlightActions, isUnresolved } from './actions.ts';
 import { type AttemptRow, latestAttempt } from './attempts.ts';
 import type { StepRow } from './steps.ts';
 
@@ -30,6 +30,17 @@ export function isUnsent(
 export function isActionUnsent(record: RecordConnection, action: ActionRow): boolean {
   if (isOrderOnPhone(action)) return unheardPost(record, action) === null;
   return isUnsent(action, latestAttempt(record, action.id)?.retry_after ?? null);
+}
+
+/** The change that is out for an item or another thing: its venue may have made it, and nobody knows yet. */
+export function changeOut(
+  record: RecordConnection,
+  accountId: string,
+  resourceKey: string,
+): ActionRow | undefined {
+  return inFlightActions(record, accountId, resourceKey).find(
+    (sent) => isUnresolved(sent) && !isActionUnsent(record, sent),
+  );
 }
 
 /** Whether stopping a hop now keeps what it is for from being done. */

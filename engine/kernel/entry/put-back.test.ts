@@ -50,6 +50,10 @@ test('of an earlier copy nothing is sent that waited in it, and what is out stay
   await rig.ask({ type: 'command.submit', commandId, kind: 'LIST', members });
   await rig.until(() => sells.length === 1);
   desk.copy();
+  // The others wait for their turn until Steam has answered the first. What it took is not taken back.
+  const { bucket } = rig.engine.context.governors.forMutation(accountId, 'CREATE_SELL_LISTING');
+  for (let spent = 0; spent < 100; spent += 1) bucket.debit();
+  await rig.clock.forward(1000);
   await rig.ask({ type: 'command.stop', commandId });
   await rig.clock.forward(5 * MINUTE);
   await desk.reopen('same');

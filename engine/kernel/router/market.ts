@@ -7,12 +7,17 @@ import type { Handlers } from './handlers.ts';
 
 /** Single listings on the Steam Community Market, and what the market pays for an item. */
 export function listingHandlers(
-  { marketService }: Pick<Services, 'marketService'>,
+  { commands, marketService }: Pick<Services, 'commands' | 'marketService'>,
   { ports }: EngineContext,
 ) {
   return {
-    'listing.remove': ({ accountId, listingId }) =>
-      marketService.delists.send(marketService.delists.queueLone(accountId, listingId).id),
+    'listing.remove': ({ accountId, listingId }) => {
+      const delist = marketService.delists.queueLone(accountId, listingId);
+      if (delist) return marketService.delists.send(delist.id);
+      // A price that waits for the phone is withdrawn first.
+      commands.advanceSteps(accountId);
+      return { kind: 'SUBMITTED', evidence: 'waits-for-a-price-that-is-out', raw: null };
+    },
     'orders.close': ({ accountId, orderId, as }) =>
       marketService.orders.close(accountId, orderId, as),
     'steam.orderBook': ({ accountId, name }) => ports.market.getOrderBook(accountId, name),

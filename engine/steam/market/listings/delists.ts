@@ -1,4 +1,4 @@
-import { obstaclesTo } from '#engine/db/holdings/use-guards.ts';
+import { LEAVING } from '#engine/db/holdings/use-guards.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import { hasEnded, type SteamListingRow } from '#engine/db/orders/orders.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
@@ -7,18 +7,26 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { mainInventoryRef, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, locationGrade, wouldShowChange } from '#engine/db/work/evidence.ts';
+import { supersedeOlder } from '#engine/db/work/newest-wish.ts';
 import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { leaveToRetries } from '#engine/db/work/recovery.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import { changeOut } from '#engine/db/work/unsent.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { heldAfterEnding } from '../history/classify.ts';
+import type { Discards } from './discards.ts';
 import { actionById } from './sells.ts';
 
 interface DelistParams {
   listingId: string;
+}
+
+function resourceOf(localId: string | null, listingId: string): string {
+  return localId === null ? `listing:${listingId}` : `item:${localId}`;
 }
 
 /** Takes listings off the market, and finds out whether they left by that or were sold first. */
@@ -27,36 +35,49 @@ export class Delists {
     private readonly context: EngineContext,
     private readonly book: VenueOrders,
     private readonly steps: WorkSteps,
+    private readonly discards: Discards,
   ) {}
 
-  /** Queues a delist as a command of its own. */
-  queueLone(accountId: string, listingId: string): ActionRow {
+  /**
+   * Queues a delist as a command of its own. While a price is out, it waits until it is known what became
+   * of that, and has no action yet.
+   */
+  queueLone(accountId: string, listingId: string): ActionRow | undefined {
     const { database, now } = this.context;
     const { local_id: localId } = this.shownListing(accountId, listingId);
+    const out = changeOut(database, accountId, resourceOf(localId, listingId));
+    if (out?.kind === 'REMOVE_SELL_LISTING') throw new Error(LEAVING);
     const about = { accountId, localId, targetId: listingId, params: { listingId }, now: now() };
-    const admitted = () => this.steps.lone('DELIST', { kind: 'DELIST', ...about });
-    const obstacles = obstaclesTo(database, accountId, localId ?? '', 'steam-reprice');
-    const sent = obstacles.find(({ holder }) => holder.kind === 'sent-change');
-    if (sent !== undefined) {
-      const reason = sent.refusal;
-      // Whoever takes a listing off no longer wants a price that is out. By this it is not sent again.
-      const isPrice = sent.holder.kind === 'sent-change' && !sent.holder.isDelist;
-      const refuse = () => this.steps.end(admitted(), { state: 'FAILED', reason }, now());
-      if (isPrice) database.transaction(refuse);
-      throw new Error(reason);
-    }
     return database.transaction(() => {
-      const hop = admitted();
-      const action = this.queue(accountId, listingId, hop.id);
-      this.steps.attachAction(hop.id, action.id, now());
-      return action;
+      const hop = this.steps.lone('DELIST', { kind: 'DELIST', ...about });
+      if (out === undefined) return this.begin(hop);
+      if (localId) supersedeOlder(database, hop.command_id, { accountId, localId }, now());
+      // Nobody is to confirm a price any more for what is taken off.
+      if (out.resolution === 'AWAITING_CONFIRMATION') this.discards.queue(out, 'stopped');
+      return undefined;
     });
   }
 
   /** Has a listing taken off that was made though its request was stopped. No request waits for that. */
   queueOwed(accountId: string, listingId: string): void {
-    const { id } = this.queueLone(accountId, listingId);
-    leaveToRetries(this.context.database, id);
+    const action = this.queueLone(accountId, listingId);
+    if (action) leaveToRetries(this.context.database, action.id);
+  }
+
+  /** Begins the delists that waited for a price, once it is known what became of that. */
+  beginWaiting(accountId: string): void {
+    const { database } = this.context;
+    for (const hop of this.steps.openOf(accountId, ['DELIST'])) {
+      const resource = resourceOf(hop.local_id, hop.target_id ?? '');
+      if (hop.action_id !== null || changeOut(database, accountId, resource)) continue;
+      leaveToRetries(database, this.begin(hop).id);
+    }
+  }
+
+  private begin({ id, account_id: accountId, target_id: listingId }: StepRow): ActionRow {
+    const action = this.queue(accountId, listingId ?? '', id);
+    this.steps.attachAction(id, action.id, this.context.now());
+    return action;
   }
 
   queue(accountId: string, listingId: string, stepId: string): ActionRow {
@@ -65,7 +86,7 @@ export class Delists {
       accountId,
       actionKind: 'REMOVE_SELL_LISTING',
       targetId: localId ?? listingId,
-      resourceKey: localId === null ? `listing:${listingId}` : `item:${localId}`,
+      resourceKey: resourceOf(localId, listingId),
       params: { listingId } satisfies DelistParams,
       now: this.context.now(),
       stepId,

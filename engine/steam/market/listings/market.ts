@@ -33,11 +33,11 @@ export class MarketService implements ProofOwner {
   ) {
     const book = new VenueOrders(context.database);
     const steps = new WorkSteps(context.database);
-    this.delists = new Delists(context, book, steps);
+    this.discards = new Discards(context);
+    this.delists = new Delists(context, book, steps, this.discards);
     this.sells = new Sells(context, book, steps, (accountId, listingId) =>
       this.delists.queueOwed(accountId, listingId),
     );
-    this.discards = new Discards(context);
     this.prices = new PriceAnswers(context, book, steps, this.discards);
     this.priceProof = new PriceProof(context, book, steps, this.discards);
   }
@@ -89,5 +89,6 @@ export class MarketService implements ProofOwner {
     for (const { id } of waiting(PRICE_CHANGE)) this.prices.repair(id);
     for (const change of waiting(PRICE_CHANGE)) this.priceProof.judge(change, walk, isFresh);
     this.discards.reconcile(accountId, walk);
+    this.delists.beginWaiting(accountId);
   }
 }

@@ -11,7 +11,9 @@ import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { isOfStoppedCommand, isTakenBack } from '#engine/db/work/commands.ts';
+import { followAction } from '#engine/db/work/chain-ends.ts';
+import { isOfStoppedCommand } from '#engine/db/work/commands.ts';
+import { isUnwanted } from '#engine/db/work/newest-wish.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
@@ -64,7 +66,8 @@ export class PriceAnswers {
       },
       record: (said, at) => {
         this.record(change, said, at);
-        this.steps.mirror(actionId, at);
+        const hop = this.steps.byAction(actionId);
+        if (hop) followAction(context.database, hop, at);
       },
     });
     this.repair(actionId);
@@ -146,7 +149,7 @@ export class PriceAnswers {
     if (change.step_id === null) return;
     this.steps.update(change.step_id, { deadline_at: later(at, PRICE_EDIT_DEADLINE_MS) }, at);
     const hop = this.steps.step(change.step_id);
-    if (hop && isTakenBack(database, hop.command_id)) this.discards.queue(change, 'stopped');
+    if (hop && isUnwanted(database, hop)) this.discards.queue(change, 'stopped');
   }
 
   private coolDown(change: ActionRow, at: string, waitMs: number): void {

@@ -9,10 +9,8 @@ import {
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
-import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { isOfStoppedCommand } from '#engine/db/work/commands.ts';
 import {
   actionAnsweredAt,
   marketShowsBy,
@@ -125,11 +123,6 @@ export class PriceProof {
     const { priceReceiveCents, fromPriceCents } = this.paramsOf(change);
     if (shownCents === priceReceiveCents) {
       database.resolveAction(change, walk.id, true, now());
-      const hop = this.steps.byAction(change.id);
-      if (hop && !isFinalStep(hop) && isOfStoppedCommand(database, hop.id)) {
-        const reason = listingWorkErrors.withdrawnTooLate;
-        this.steps.end(hop, { state: 'DONE', reason, observationId: walk.id }, now());
-      }
       return;
     }
     const settlesAfter = this.discards.settlesAfter(discard);

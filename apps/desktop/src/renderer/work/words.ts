@@ -222,7 +222,7 @@ const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
   ],
   [
     'withdrawn-too-late',
-    'The cancel came too late: the item is for sale at the lower price. Change the price or remove the listing.',
+    'The cancel came too late: the item is for sale at the new price. Change the price or remove the listing.',
   ],
 ]);
 

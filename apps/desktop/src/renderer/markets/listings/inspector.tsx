@@ -16,6 +16,7 @@ import { UNRESOLVED_REASON } from '../../lib/words/states.ts';
 import { humanize } from '../../lib/words/text.ts';
 import { DelistPrompt } from './delist.tsx';
 import {
+  delistBlocked,
   type ListingRow,
   listingKey,
   listingTitle,
@@ -127,10 +128,10 @@ function StateLine({ row }: { row: ListingRow }) {
   );
 }
 
-function Actions(props: ListingInspectorProps) {
-  const { row, busy, noDelist, staged, delisting, onReprice } = props;
+function Actions({ row, busy, staged, delisting, onReprice }: ListingInspectorProps) {
   const phase = delisting.phase(row);
   const noReprice = repriceBlocked(row);
+  const noDelist = delistBlocked(row);
   const place = useRef<HTMLDivElement>(null);
   const holdsFocus = useRef(false);
   // Each step takes away the button that led to it, and the keyboard's place with it. The tile asks

@@ -32,9 +32,7 @@ test.each<[Partial<ListingRow>, object, boolean]>([
   [{ venue: 'CSFLOAT', isItemGone: 1 }, { why: 'its item is gone' }, true],
 ])('a listing with %j', (changes, state, canDelist) => {
   expect(repriceState(listing(changes), NOW)).toMatchObject(state);
-  expect(delistBlocked(listing(changes), false) === null).toBe(canDelist);
-  const isTakenMeanwhile = canDelist && changes.venue === 'CSFLOAT';
-  expect(delistBlocked(listing(changes), true) === null).toBe(isTakenMeanwhile);
+  expect(delistBlocked(listing(changes)) === null).toBe(canDelist);
 });
 
 test.each<[Partial<ListingRow>, string]>([

@@ -106,14 +106,12 @@ export function repriceBlocked(row: ListingRow): string | null {
   return row.pendingPriceChange ? 'waiting for the confirmation of a lower price' : null;
 }
 
-/** A delist that the engine refuses while a price is out would also keep that from being sent again. */
-export function delistBlocked(row: ListingRow, isPriceOut: boolean): string | null {
+export function delistBlocked(row: ListingRow): string | null {
   if (!LISTING_VENUE_SUPPORT[row.venue].delist) {
     return 'on a marketplace that cannot be delisted from here';
   }
   if (row.venue === 'CSFLOAT') return csfloatBlocked(row);
-  if (!row.localId) return `${NOT_MATCHED}, so a delist could not be told from a sale`;
-  return isPriceOut ? 'waiting for Steam to show its new price' : null;
+  return row.localId ? null : `${NOT_MATCHED}, so a delist could not be told from a sale`;
 }
 
 export function pendingPriceChangeOf(row: ListingRow): PendingPriceChange | null {

@@ -10,7 +10,7 @@ import { TILE_HEIGHT } from '../../kit/paged/window.ts';
 import { Empty, Notice } from '../../kit/panels.tsx';
 import { InspectorSplit } from '../../kit/split/split.tsx';
 import { VENUE_ID, VENUE_NAME, type VenueId, venueOffer } from '../../lib/marketplaces.ts';
-import { itemIsBusy } from '../../lib/words/work.ts';
+import { isWaitingPriceChange, itemIsBusy } from '../../lib/words/work.ts';
 import type { SearchChip } from '../../search/chip.ts';
 import { FilterBar } from '../../search/filter-bar.tsx';
 import { LISTING_CHIP_KINDS } from '../../search/filters.ts';
@@ -18,11 +18,11 @@ import { useScopedChips } from '../../search/scoped-chips.ts';
 import { useOpenWork, useWorkRefresh } from '../../work/provider.tsx';
 import { useOfferedVenue, type VenueChosen, VenueFilter } from '../venue-filter.tsx';
 import { stageListing } from '../workspace/entry.ts';
-import { keysWithoutNewPrice, keysWithPriceOut } from '../workspace/new-price.ts';
+import { keysWithoutNewPrice } from '../workspace/new-price.ts';
 import type { WorkspaceHandle } from '../workspace/use-workspace.ts';
 import { type DelistReport, useDelisting } from './delist.tsx';
 import { ListingInspector } from './inspector.tsx';
-import { delistBlocked, type ListingRow, listingKey, listingState } from './listing.ts';
+import { type ListingRow, listingKey, listingState } from './listing.ts';
 import { countListings, FloorNotice, HELD_BACK, HeldNotice } from './notices.tsx';
 import { type ListingActions, ListingTile } from './tile.tsx';
 import { useListings } from './use-listings.ts';
@@ -70,8 +70,11 @@ export function ListingsView(props: ListingsViewProps) {
   const { load, revision, summary } = useListings({ ...scoped, venue, state, order });
   const delisting = useDelisting(setMessage, useWorkRefresh());
   const work = useOpenWork(accountIds);
-  const busyKeys = useMemo(() => keysWithoutNewPrice(work), [work]);
-  const pricedKeys = useMemo(() => keysWithPriceOut(work), [work]);
+  // Its tile tells of a lower price that waits for its confirmation. It can be taken off meanwhile.
+  const busyKeys = useMemo(
+    () => keysWithoutNewPrice(work.filter((row) => !isWaitingPriceChange(row))),
+    [work],
+  );
 
   useEffect(() => {
     if (focus === null) return;
@@ -106,7 +109,6 @@ export function ListingsView(props: ListingsViewProps) {
   const actionsOn = (row: ListingRow): ListingActions => ({
     row,
     busy: itemIsBusy(busyKeys, row),
-    noDelist: delistBlocked(row, itemIsBusy(pricedKeys, row)),
     delisting,
     onReprice: (listing) => reprice.stage([stageListing(listing)]),
   });

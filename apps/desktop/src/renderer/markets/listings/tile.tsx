@@ -20,6 +20,7 @@ import { formatDateTime } from '../../lib/time/format.ts';
 import { type DelistingHandle, DelistPrompt } from './delist.tsx';
 import {
   CONFIRM_ICON,
+  delistBlocked,
   type ListingRow,
   listingTitle,
   notYetListed,
@@ -36,8 +37,6 @@ export interface ListingActions {
   row: ListingRow;
   /** An open command names its item. */
   busy: boolean;
-  /** Why it can't be taken off from here. */
-  noDelist: string | null;
   delisting: DelistingHandle;
   onReprice: (row: ListingRow) => void;
 }
@@ -109,7 +108,7 @@ function SubLine({ row }: { row: ListingRow }) {
   );
 }
 
-function Footer({ row, busy, noDelist, delisting, onReprice }: ListingActions) {
+function Footer({ row, busy, delisting, onReprice }: ListingActions) {
   const tabIndex = useTabIndex();
   const name = listingTitle(row);
   const phase = delisting.phase(row);
@@ -132,7 +131,7 @@ function Footer({ row, busy, noDelist, delisting, onReprice }: ListingActions) {
       ) : (
         <span className="tile-controls" {...apart}>
           <TileReprice row={row} name={name} onReprice={onReprice} />
-          {noDelist === null && (
+          {delistBlocked(row) === null && (
             <IconButton
               size="sm"
               icon="trash"

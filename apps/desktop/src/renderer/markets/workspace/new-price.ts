@@ -18,21 +18,13 @@ const PRICE_REQUESTS: ReadonlySet<string | null> = new Set([
 /** Something is out, and its end is waited for. */
 const IS_OUT: ReadonlySet<string> = new Set(['RUNNING', 'RETRIEVING', 'AWAITING_OBSERVATION']);
 
-const isPriceOut = ({ memberState, actionKind }: WorkRow): boolean =>
-  IS_OUT.has(memberState) && PRICE_REQUESTS.has(actionKind ?? null);
-
 /**
  * The items for which no price can be sent now. A price that has not gone out yet, that its venue has put off,
  * or that it has yet to answer keeps none away: a new one takes its place.
  */
 export function keysWithoutNewPrice(work: readonly WorkRow[]): Set<string> {
-  const leavesRoom = (row: WorkRow) =>
-    PRICES.has(row.commandKind) &&
-    (IS_OUT.has(row.memberState) ? isPriceOut(row) : row.canStop === 1);
+  const leavesRoom = ({ canStop, commandKind, memberState, actionKind }: WorkRow) =>
+    PRICES.has(commandKind) &&
+    (IS_OUT.has(memberState) ? PRICE_REQUESTS.has(actionKind ?? null) : canStop === 1);
   return busyKeysFromWork(work.filter((row) => !leavesRoom(row)));
-}
-
-/** The items whose price is out, and has yet to be answered or seen. */
-export function keysWithPriceOut(work: readonly WorkRow[]): Set<string> {
-  return busyKeysFromWork(work.filter(isPriceOut));
 }
