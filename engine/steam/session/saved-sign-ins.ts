@@ -9,6 +9,8 @@ export class SavedSignIns {
   private readonly locks = new KeyedLocks();
   /** What Steam gave for each token that it renewed, and no longer takes. */
   private readonly renewed = new Map<string, string>();
+  /** The accounts whose renewed token the vault has yet to take. */
+  private readonly unsaved = new Set<string>();
 
   private madeLogonId: Promise<number> | undefined;
 
@@ -20,6 +22,10 @@ export class SavedSignIns {
     // The write that failed is tried again.
     if (newest !== stored) this.saveNewest(accountId);
     return newest;
+  }
+
+  owesVault(accountId: string): boolean {
+    return this.unsaved.has(accountId);
   }
 
   store(accountId: string, token: string): Promise<void> {
@@ -68,9 +74,11 @@ export class SavedSignIns {
    */
   private saveNewest(accountId: string): void {
     const save = async () => {
+      this.unsaved.add(accountId);
       const stored = await this.vault.get(refreshTokenKey(accountId));
       const newest = stored && this.newest(stored);
       if (newest && newest !== stored) await this.vault.set(refreshTokenKey(accountId), newest);
+      this.unsaved.delete(accountId);
     };
     this.locks.run(accountId, save).catch(() => {});
   }

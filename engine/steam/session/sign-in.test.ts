@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { Vault } from '#engine/kernel/ports.ts';
 import { idle, ManualClock } from '#engine/kernel/testing/clock.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
@@ -198,6 +198,22 @@ test('a renewed token outlives its client, also before the vault has it', async 
   expect(await after(2000, auth.refreshSession('anna'))).toMatchObject({ kind: 'authed' });
   await idle();
   expect(world.judgeToken(secrets.get(KEY) ?? '')).toBe(world.account('anna'));
+});
+
+test('the vault is left alone about who is signed in, but for a renewed token that it has yet to take', async () => {
+  secrets.set(KEY, tokenOf('anna', new Date(clock.now().getTime() - 150 * DAY_MS)));
+  vaultFails = true;
+  await after(2000, auth.refreshSession('anna'));
+  vaultFails = false;
+  expect(await auth.hasStoredCredential('anna')).toBe(true);
+  await idle();
+  expect(world.judgeToken(secrets.get(KEY) ?? '')).toBe(world.account('anna'));
+
+  const asked = vi.spyOn(secrets, 'get');
+  expect(await auth.hasStoredCredential('anna')).toBe(true);
+  expect(asked).not.toHaveBeenCalled();
+  await auth.forgetSignIn('anna');
+  expect(await auth.hasStoredCredential('anna')).toBe(false);
 });
 
 test('a token that is renewed late is saved all the same', async () => {

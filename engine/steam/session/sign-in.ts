@@ -109,7 +109,12 @@ export class SteamSignIn implements AuthPort {
     await this.saved.forget(accountId);
   }
 
+  /**
+   * Whoever is signed in is so by what is saved. The vault is asked about them only while it has yet to
+   * take a renewed sign-in: the window asks for all accounts every few seconds.
+   */
   async hasStoredCredential(accountId: string): Promise<boolean> {
+    if (this.signedIn.has(accountId) && !this.saved.owesVault(accountId)) return true;
     return (await this.saved.token(accountId)) !== null;
   }
 
