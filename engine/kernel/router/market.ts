@@ -43,7 +43,6 @@ export function buyOrderHandlers(
       commandId,
       authority,
     }) => {
-      await person.ensureFresh(accountId, ['steam-wallet', 'steam-market']);
       const request = {
         appId: CS2,
         currency,
@@ -53,7 +52,11 @@ export function buyOrderHandlers(
         tradeFeeTax: 0,
         billing: { state: billingState },
       };
-      return buyOrderService.create(accountId, request, { commandId, authority });
+      const decided = { commandId, authority };
+      const waiting = await buyOrderService.takePlace(accountId, request, decided);
+      if (waiting) return waiting;
+      await person.ensureFresh(accountId, ['steam-wallet', 'steam-market']);
+      return buyOrderService.create(accountId, request, decided);
     },
     'buyOrder.continue': ({ accountId, actionId }) => {
       if (database.action(actionId)?.account_id !== accountId) {
