@@ -17,6 +17,7 @@ import { holdingAccessories, withAccessories } from './queries/inventory/accesso
 import { holdingAuthority } from './queries/inventory/authority.ts';
 import type { InventoryPageRequest } from './queries/inventory/chosen.ts';
 import { pageInventoryGroups, pageInventoryPositions } from './queries/inventory/groups.ts';
+import { marketNames } from './queries/inventory/market-names.ts';
 import { pageInventory } from './queries/inventory/pages.ts';
 import { pageStorage } from './queries/inventory/storage.ts';
 import { pageListings } from './queries/listings/pages.ts';
@@ -71,6 +72,7 @@ export class Views extends RecordStore {
   readonly pageInventoryPositions = this.asOfNow(pageInventoryPositions);
   readonly holdingAuthority = this.read(holdingAuthority);
   readonly holdingAccessories = this.read(holdingAccessories);
+  readonly marketNames = this.read(marketNames);
   readonly storage = this.read(storageUnits);
   readonly pageStorage = this.read(pageStorage);
 

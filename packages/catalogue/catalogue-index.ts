@@ -18,6 +18,7 @@ import {
 } from './misses.ts';
 import type { CatalogueSource } from './source.ts';
 import { foldText, inOrder } from './text.ts';
+import { entryTold, type ToldName } from './told-names.ts';
 
 type Lookup = { kind: 'entry'; entry: CatalogueEntry } | { kind: 'unresolved'; reason: MissReason };
 
@@ -39,8 +40,9 @@ export interface SearchRow {
 function* searchRowsOf(entries: readonly CatalogueEntry[]): Steps<readonly SearchRow[]> {
   const rows: SearchRow[] = [];
   for (const { key, marketHashNameBase, phase, category } of entries) {
-    const text = `${marketHashNameBase} ${phase ?? ''} ${category}`;
-    rows.push({ key, haystack: foldText(text), words: wordedName(text), category });
+    const name = phase ? `${marketHashNameBase} ${phase}` : marketHashNameBase;
+    const haystack = foldText(`${marketHashNameBase} ${phase ?? ''} ${category}`);
+    rows.push({ key, haystack, words: wordedName(name, category), category });
     yield;
   }
   return rows;
@@ -65,6 +67,8 @@ export class CatalogueIndex {
   readonly #now: () => Date;
 
   #entries = new Map<string, CatalogueEntry>();
+  /** What others than the maker name, of all that he lacks. */
+  readonly #told = new Map<string, CatalogueEntry>();
   #collections = new Map<string, CatalogueCollection>();
   readonly #misses = new Map<string, CatalogueMiss>();
   #revision: string | null = null;
@@ -108,6 +112,30 @@ export class CatalogueIndex {
     for (const key of this.#misses.keys()) {
       if (this.#entries.has(key)) this.#misses.delete(key);
     }
+    for (const key of this.#told.keys()) {
+      if (this.#entries.has(key)) this.#told.delete(key);
+    }
+  }
+
+  /**
+   * Takes names for what the catalogue lacks, until it has that itself. An item comes with all that is
+   * derived from it, such as its StatTrak™ copy, behind it. Says whether any name is news.
+   */
+  learn(items: Iterable<readonly ToldName[]>): boolean {
+    let isNews = false;
+    for (const names of items) {
+      if (names[0] && this.#entries.has(names[0].key)) continue;
+      for (const name of names) {
+        const entry = entryTold(name);
+        const { key, marketHashNameBase } = entry;
+        if (this.#entries.has(key)) continue;
+        if (this.#told.get(key)?.marketHashNameBase === marketHashNameBase) continue;
+        this.#told.set(key, entry);
+        isNews = true;
+      }
+    }
+    if (isNews) this.#version += 1;
+    return isNews;
   }
 
   status(): CatalogueStatus {
@@ -168,11 +196,11 @@ export class CatalogueIndex {
   // Lookups
 
   entry(key: string): CatalogueEntry | null {
-    return this.#entries.get(key) ?? null;
+    return this.#entries.get(key) ?? this.#told.get(key) ?? null;
   }
 
   lookup(key: string): Lookup {
-    const entry = this.#entries.get(key);
+    const entry = this.entry(key);
     if (entry) return { kind: 'entry', entry };
     if (this.#revision === null) return { kind: 'unresolved', reason: 'never-fetched' };
     return { kind: 'unresolved', reason: this.#misses.get(key)?.reason ?? 'not-in-revision' };
@@ -182,7 +210,10 @@ export class CatalogueIndex {
     return (id !== null && this.#collections.get(id)) || null;
   }
 
-  readonly allEntries = this.derive((): readonly CatalogueEntry[] => [...this.#entries.values()]);
+  readonly allEntries = this.derive((): readonly CatalogueEntry[] => [
+    ...this.#entries.values(),
+    ...this.#told.values(),
+  ]);
 
   readonly floatEntries = this.derive(() =>
     this.allEntries().filter(({ minFloat, maxFloat }) => minFloat !== null && maxFloat !== null),
@@ -296,10 +327,18 @@ export class CatalogueIndex {
 
   // Keys the catalogue lacks
 
-  /** Notes that rows named an unknown key. Being shown again does not put off its lookup. */
+  /**
+   * Notes that rows named a key that the maker's catalogue lacks, if it does. Being shown again does not
+   * put off its lookup.
+   */
   noteMiss(key: string, reason: MissReason = 'not-in-revision'): void {
-    if (this.#misses.has(key)) return;
+    if (this.#entries.has(key) || this.#misses.has(key)) return;
     this.#misses.set(key, afterLookup(undefined, key, reason, this.#now().toISOString()));
+  }
+
+  /** Those that go by no name at all. */
+  unnamed(): string[] {
+    return [...this.#misses.keys()].filter((key) => !this.#told.has(key));
   }
 
   dueForResolve(limit = MISSES_PER_PASS): string[] {
@@ -317,6 +356,7 @@ export class CatalogueIndex {
       if (this.#entries.has(key)) continue;
       if (answer.kind === 'ok') {
         this.#entries.set(key, answer.value);
+        this.#told.delete(key);
         this.#misses.delete(key);
         counts.resolved += 1;
         continue;

@@ -5,6 +5,7 @@ import { isTimeYet } from '#shared/instants.ts';
 import {
   type CsfloatKindsDocument,
   CsfloatKindsIndex,
+  type CsfloatNames,
   isKindsDocument,
   parseCsfloatSchema,
 } from './csfloat-kinds-index.ts';
@@ -49,6 +50,11 @@ export class CsfloatKinds {
 
   support(matchKey: string): CsfloatSupport | null {
     return this.#index?.support(matchKey) ?? null;
+  }
+
+  /** What the market calls the kinds of the list, where it tells that. */
+  get names(): CsfloatNames {
+    return this.#index?.names ?? {};
   }
 
   itemClass(matchKey: string, name: string): CsfloatItemClass | null {

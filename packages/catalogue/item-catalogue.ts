@@ -1,11 +1,14 @@
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CatalogueStatusAnswer } from '#shared/answers/catalogue.ts';
+import type { MarketNameTold } from '#shared/answers/inventory.ts';
 import { CatalogueIndex, type SyncResult } from './catalogue-index.ts';
 import { CsfloatKinds, type KindsRefresh } from './csfloat-kinds.ts';
 import { CatalogueFiles, readGeneration } from './files.ts';
 import { type KnownItems, type NameIndex, nameIndexOf } from './naming/known-items.ts';
 import { CatalogueSearch } from './search/catalogue-search.ts';
 import type { CatalogueSource, Fetch } from './source.ts';
+import { namesFromCsfloat } from './told-names.ts';
 
 interface ItemCatalogueOptions {
   userData: string;
@@ -15,6 +18,9 @@ interface ItemCatalogueOptions {
   firstCopy: string;
   now?: () => Date;
 }
+
+/** The engine is asked about as many keys at once. */
+const ASKED_AT_ONCE = 1000;
 
 /** What the shell knows of items: the catalogue itself, and which kinds CSFloat trades. */
 export class ItemCatalogue implements KnownItems {
@@ -39,6 +45,7 @@ export class ItemCatalogue implements KnownItems {
 
   async open(): Promise<void> {
     await Promise.all([this.catalogue.open(), this.csfloat.open()]);
+    this.catalogue.learn(namesFromCsfloat(this.csfloat.names));
   }
 
   prepare(): Promise<void> {
@@ -49,8 +56,10 @@ export class ItemCatalogue implements KnownItems {
     return this.catalogue.sync();
   }
 
-  refreshCsfloatKinds(): Promise<KindsRefresh> {
-    return this.csfloat.refresh();
+  async refreshCsfloatKinds(): Promise<KindsRefresh> {
+    const result = await this.csfloat.refresh();
+    if (result.kind === 'applied') this.catalogue.learn(namesFromCsfloat(this.csfloat.names));
+    return result;
   }
 
   /** Grows whenever items may be named or described otherwise than before. */
@@ -65,6 +74,33 @@ export class ItemCatalogue implements KnownItems {
       rarities: this.catalogue.rarities(),
       collections: this.catalogue.collectionList(),
     };
+  }
+
+  /**
+   * Gives items that go by no name the one that a venue told, and says whether there was any. `ask`
+   * answers what is told of some keys.
+   */
+  async nameAsVenuesDo(
+    ask: (matchKeys: string[]) => Promise<readonly MarketNameTold[]>,
+  ): Promise<boolean> {
+    // Whoever asks for this names rows in the same turn, which shows what has no name.
+    await nextTurn();
+    const unnamed = this.catalogue.unnamed().slice(-ASKED_AT_ONCE);
+    if (unnamed.length === 0) return false;
+    const told = await ask(unnamed);
+    return this.catalogue.learn(
+      told.map(({ matchKey: key, marketName, neverTrades }) => {
+        const category = this.#categoryOf(key);
+        return [{ key, marketName, category, ...(neverTrades && { marketable: false }) }];
+      }),
+    );
+  }
+
+  /** That of its weapon, or of what else is told apart by a paint or a kit. */
+  #categoryOf(key: string): string {
+    const definition = key.slice(0, key.indexOf(':') + 1);
+    const alike = this.catalogue.allEntries().find((entry) => entry.key.startsWith(definition));
+    return alike?.category ?? '';
   }
 
   /**

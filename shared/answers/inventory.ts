@@ -118,6 +118,14 @@ export interface ItemAccessories {
   accessories: AppliedAccessory[];
 }
 
+/** What a venue called a unit of this kind, its wear included. */
+export interface MarketNameTold {
+  matchKey: string;
+  marketName: string;
+  /** Every such unit stays with its owner. */
+  neverTrades: 0 | 1;
+}
+
 /** How far a storage unit's new name has come, as "storage.rename" answers it. */
 export interface RenameAnswer {
   actionId: string;

@@ -38,6 +38,7 @@ import type {
   InventoryRow,
   ItemAccessories,
   ItemsPage,
+  MarketNameTold,
   RenameAnswer,
   StorageUnitRow,
 } from './inventory.ts';
@@ -139,6 +140,7 @@ export interface EngineAnswers {
   'buyOrders.refresh': Record<string, { STEAM?: boolean; CSFLOAT?: boolean }>;
 
   'inventory.accessories': ItemAccessories[];
+  'inventory.marketNames': MarketNameTold[];
   'inventory.groups': PagedInventory<InventoryGroupRow> | NeedsFilter;
   'inventory.page': ItemsPage | StalePage;
   'inventory.positions': InventoryPositions | NeedsFilter;

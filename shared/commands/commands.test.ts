@@ -12,12 +12,12 @@ const repeated = <Value>(count: number, value: Value) => Array<Value>(count).fil
 test('every command has one record, one class and one who answers it', () => {
   const types = desktopCommandSchema.options.map((option) => option.shape.type.value);
   expect(new Set(types).size).toBe(types.length);
-  expect(types).toHaveLength(155);
-  expect(runtimeCommandTypes.size).toBe(114);
+  expect(types).toHaveLength(156);
+  expect(runtimeCommandTypes.size).toBe(115);
 
   const classes = [...commandClasses.values()];
   const count = (wanted: string) => classes.filter((each) => each === wanted).length;
-  expect([count('always'), count('venue'), count('local')]).toEqual([5, 25, 125]);
+  expect([count('always'), count('venue'), count('local')]).toEqual([5, 25, 126]);
 });
 
 const chip = { kind: 'item', text: '' };

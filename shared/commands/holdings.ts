@@ -55,6 +55,7 @@ export const holdingsCommands = [
     accountId,
     localIds: z.array(localIdText).min(1).max(250),
   }),
+  command('inventory.marketNames', 'local', { matchKeys: z.array(textOf(1, 64)).max(1000) }),
   command('inventory.detail', 'local', { accountId, id: text }),
 
   command('storage.sync', 'local', { accountId }),

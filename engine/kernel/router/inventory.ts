@@ -23,6 +23,7 @@ export function inventoryHandlers(views: Views) {
     'inventory.positions': (command) =>
       views.pageInventoryPositions(resolved(argumentsOf(command))),
     'inventory.accessories': (command) => views.holdingAccessories(command),
+    'inventory.marketNames': ({ matchKeys }) => views.marketNames(matchKeys),
     'inventory.read': ({ accountId }) => views.inventory(accountId),
     'storage.read': ({ accountId }) => views.storage(accountId),
     'storage.page': (command) => views.pageStorage(command),

@@ -63,7 +63,9 @@ export function findAccessory(
 ): { family: AccessoryFamily; entry: CatalogueEntry } | null {
   for (const { family, key } of candidates) {
     const entry = catalogue.entry(key);
-    if (entry) return { family, entry };
+    if (!entry) continue;
+    catalogue.noteMiss(key);
+    return { family, entry };
   }
   const [{ key }] = candidates;
   const lookup = catalogue.lookup(key);

@@ -28,8 +28,9 @@ export function enrich<Row extends UnnamedRow>(
   const float = row.paintWear ?? row.minWear ?? null;
   const csfloatSupport = matchKey ? csfloat.support(matchKey) : null;
   const lookup = catalogue.lookup(matchKey);
+  // The maker may tell more of what has no more than a name.
+  if (matchKey) catalogue.noteMiss(matchKey, 'reason' in lookup ? lookup.reason : undefined);
   if (lookup.kind === 'unresolved') {
-    if (matchKey) catalogue.noteMiss(matchKey, lookup.reason);
     const name = fallbackName({
       defIndex: row.defIndex ?? 0,
       paintIndex: row.paintIndex ?? null,

@@ -173,8 +173,16 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     hasMaker,
     announce: announceCatalogue,
   });
-  const resolvePendingMisses = async () => {
-    if (await catalogue.resolvePending()) announceCatalogue();
+  const announceIfAny = async (found: Promise<boolean>) => {
+    if (await found) announceCatalogue();
+  };
+  const lookUpMisses = () => {
+    if (hasMaker) background(announceIfAny(catalogue.resolvePending()));
+    // Other engine hosts do not know this command.
+    if (engineHost.remote) return;
+    const namesOf = (matchKeys: string[]) =>
+      engineHost.invoke({ type: 'inventory.marketNames', matchKeys });
+    background(announceIfAny(catalogue.nameAsVenuesDo(namesOf)));
   };
 
   const member = startMember({
@@ -211,7 +219,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     market,
     images,
     holdingsCounts,
-    lookUpMisses: () => hasMaker && background(resolvePendingMisses()),
+    lookUpMisses,
     releasePolicy,
     updater,
     packaged,

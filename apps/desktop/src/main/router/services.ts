@@ -27,7 +27,7 @@ export interface ShellServices {
   market: MarketContext['market'];
   images: Pick<ImageCache, 'forget'>;
   holdingsCounts: Pick<HoldingsCounts, 'get' | 'known' | 'disagreeWith' | 'forget'>;
-  /** Asks the maker, in the background, for items that were shown without their names. */
+  /** Asks the maker and the record, in the background, for what was shown without its name. */
   lookUpMisses(): void;
   releasePolicy: Pick<ReleasePolicy, 'current' | 'lastFetchedAt'>;
   updater: Pick<Updater, 'state' | 'check' | 'install'>;
