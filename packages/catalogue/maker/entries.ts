@@ -8,6 +8,7 @@ import {
 } from '../match-keys.ts';
 import { isSoldCollectible, packageQuality, slabName } from '../naming/names.ts';
 import { categoryOf } from './categories.ts';
+import { collectionOf } from './collections.ts';
 import { rarityOf } from './rarities.ts';
 import type { ItemRow, ItemType } from './table.ts';
 
@@ -46,13 +47,14 @@ const STOCK_TYPES: ReadonlySet<ItemType> = new Set([
 
 /** The entries of one line: the item itself, and once more for each quality in which it exists. */
 export function entriesOf(row: ItemRow, image: string): EntryDocument[] {
+  const collection = collectionOf(row);
   const plain: EntryDocument = {
     key: '',
     market_hash_name_base: row.marketName,
     wear_suffixed: row.minFloat !== null,
     category: categoryOf(row),
     rarity: rarityOf(row),
-    ...(row.collection && { collection_id: collectionIdOf(row.collection) }),
+    ...(collection && { collection_id: collectionIdOf(collection) }),
     ...(row.phase && { phase: row.phase }),
     ...(row.minFloat !== null && { min_float: row.minFloat }),
     ...(row.maxFloat !== null && { max_float: row.maxFloat }),
@@ -68,7 +70,10 @@ export function entriesOf(row: ItemRow, image: string): EntryDocument[] {
 }
 
 /** Any sticker can be sealed into a slab. */
-function slabOf({ kitIndex, marketName }: ItemRow, sticker: EntryDocument): EntryDocument {
+function slabOf(
+  { kitIndex, marketName }: ItemRow,
+  { collection_id: _ofStickers, ...sticker }: EntryDocument,
+): EntryDocument {
   const kit = `${CHARM_ATTRIBUTE}=${SLAB},${SLAB_ATTRIBUTE}=${kitIndex}`;
   return {
     ...sticker,

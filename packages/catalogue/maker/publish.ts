@@ -1,6 +1,7 @@
 import { EMBLEM_HOST } from '#shared/images.ts';
 import { parseCatalogueShard, parseCollections, sha256Hex } from '../documents.ts';
 import type { CatalogueGeneration } from '../entries.ts';
+import { collectionOf } from './collections.ts';
 import { emblemOf, emblemUrl } from './emblems.ts';
 import { collectionIdOf, type EntryDocument, entriesOf } from './entries.ts';
 import type { ItemRow } from './table.ts';
@@ -31,9 +32,9 @@ export function publishCatalogue(
   const collections = new Map<string, { id: string; name: string; image: string }>();
 
   for (const row of rows) {
-    const { name, svg } = emblemOf(row);
-    emblems.set(name, svg);
-    const image = emblemUrl(name);
+    const emblem = emblemOf(row);
+    emblems.set(emblem.name, emblem.svg);
+    const image = emblemUrl(emblem.name);
     const entries = entriesOf(row, image);
     const file = `${row.type}.json`;
     const shard = shards.get(file) ?? [];
@@ -42,12 +43,9 @@ export function publishCatalogue(
       shard.push(entry);
       documents.set(`key/${sha256Hex(entry.key)}.json`, JSON.stringify(entry));
     }
-    if (row.collection && !collections.has(row.collection)) {
-      collections.set(row.collection, {
-        id: collectionIdOf(row.collection),
-        name: row.collection,
-        image,
-      });
+    const name = collectionOf(row);
+    if (name && !collections.has(name)) {
+      collections.set(name, { id: collectionIdOf(name), name, image });
     }
   }
 

@@ -59,6 +59,15 @@ describe('over the whole game', () => {
     expect(catalogue.search(text)).toEqual([]);
   });
 
+  test.each([
+    ['Cologne 2026 Stickers', 'sticker'],
+    ['Cologne 2026 Highlights', 'charm'],
+    ['The Huntsman Collection', 'case'],
+  ])('"%s" is browsed as a collection of the kind "%s"', (name, kind) => {
+    const tile = search.collectionTiles().find((collection) => collection.name === name);
+    expect(tile?.kind).toBe(kind);
+  });
+
   test('keywords are categories and rarities', () => {
     expect(search.suggest({ text: 'covert' }).keywords).toContainEqual({
       kind: 'rarity',
