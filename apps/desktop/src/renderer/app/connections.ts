@@ -8,6 +8,7 @@ import {
   type DeskState,
   type DeskStore,
   isRemote,
+  withRead,
 } from './desk-state.ts';
 
 /** Why accounts could not connect. */
@@ -30,8 +31,6 @@ export class Connections {
   /** Accounts that were connected on opening the window, or signed in since. */
   readonly #swept = new Set<string>();
   readonly #turns = new Turns();
-  /** The turn in which an account last reported for itself. */
-  readonly #reported = new Map<string, number>();
 
   constructor(desk: DeskStore) {
     this.#desk = desk;
@@ -128,14 +127,9 @@ export class Connections {
     const turn = this.#turns.next();
     const rows = await engine.readConnections(accountIds);
     return () => {
-      if (!this.#turns.take(turn)) return;
-      const known = new Map(this.#desk.state.connections.map((row) => [row.accountId, row]));
-      this.#desk.follow({
-        connections: rows.map((row) => {
-          const newer = (this.#reported.get(row.accountId) ?? 0) > turn;
-          return (newer && known.get(row.accountId)) || row;
-        }),
-      });
+      const newest = accountIds.filter((accountId) => this.#turns.take(turn, accountId));
+      const { state } = this.#desk;
+      this.#desk.follow({ connections: withRead(state, state.connections, newest, rows) });
       this.#forgetMended();
     };
   }
@@ -143,7 +137,7 @@ export class Connections {
   /** Takes what an account answered for itself; reads asked for before that know less. */
   #report(connection: SteamConnection): void {
     const { accountId, lastError } = connection;
-    this.#reported.set(accountId, this.#turns.next());
+    this.#turns.take(this.#turns.next(), accountId);
     const others = this.#desk.state.connections.filter((row) => row.accountId !== accountId);
     this.#desk.change({ connections: [...others, connection] });
     this.#noteError(accountId, lastError);

@@ -350,6 +350,35 @@ test('a burst of notices is followed by two reads at most, and a new name by a n
   expect(shell.sent('accounts.list')).toHaveLength(1);
 });
 
+test('a notice has its account read, and those that could not be read before', async () => {
+  const money = (balanceCents: number) => ({
+    balanceCents,
+    delayedBalanceCents: 0,
+    observedAt: '',
+  });
+  let cents = 1;
+  const { desk, shell } = await openDesk(['a', 'b', 'c'], (prepared) =>
+    prepared.answer({
+      'portfolio.read': ({ accountIds }) =>
+        accountIds.map((id) => holdings(id, { wallet: money(cents) })),
+    }),
+  );
+  const shown = () => desk.store.read().holdings.map(({ wallet }) => wallet?.balanceCents);
+  cents = 2;
+  shell.fail('portfolio.read', 'The record is busy.', 1);
+  shell.notify('b', 'steam-wallet');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown()).toEqual([1, 1, 1]);
+  shell.notify('c', 'gc-inventory');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown()).toEqual([1, 2, 2]);
+  expect(shell.sent('marketplace.status').map(({ accountId }) => accountId)).toEqual([
+    ...'abc',
+    'b',
+    ...'bc',
+  ]);
+});
+
 test('"Refresh" says when there was nothing to read', async () => {
   const { desk, shell } = await openDesk(['a']);
   await desk.run('Refreshing now', () => desk.refreshNow());
@@ -418,17 +447,27 @@ test('an account is removed only once the outbox has sent all that it held', asy
   expect(reload).toHaveBeenCalledOnce();
 });
 
-test('a desk at rest is drawn once a minute, though it is polled more often', async () => {
-  const { desk, shell } = await openDesk(['a']);
+test('a desk at rest is drawn once a minute, though it is polled and looked at more often', async () => {
+  const seen = () => ({ observedAt: new Date().toISOString(), settled: true });
+  const { desk, shell } = await openDesk(['a'], (prepared) =>
+    prepared.answer({ 'portfolio.read': () => [holdings('a', { market: seen() })] }),
+  );
   await vi.advanceTimersByTimeAsync(60_000);
   shell.commands.length = 0;
   let drawn = 0;
   desk.store.subscribe(() => {
     drawn += 1;
   });
-  await vi.advanceTimersByTimeAsync(180_000);
-  expect(shell.sent('session.status')).toHaveLength(18);
+  for (let look = 0; look < 9; look += 1) {
+    await vi.advanceTimersByTimeAsync(20_000);
+    shell.notify('a', 'steam-market');
+  }
+  const last = seen().observedAt;
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shell.sent('session.status')).toHaveLength(18 + 9);
   expect(drawn).toBe(3);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(desk.store.read().holdings[0]?.market.observedAt).toBe(last);
   shell.answer({ 'session.status': () => [steamConnection('a', { lastError: 'Steam is down.' })] });
   await vi.advanceTimersByTimeAsync(10_000);
   expect(desk.state.connections).toMatchObject([{ lastError: 'Steam is down.' }]);

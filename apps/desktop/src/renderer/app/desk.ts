@@ -26,7 +26,14 @@ import { forgetHanded } from '../markets/workspace/unsent.ts';
 import { turnToSettingsPage } from '../settings/remembered-page.ts';
 import type { Outbox } from '../work/outbox.ts';
 import { Connections, NotConnected } from './connections.ts';
-import { accountIdsOf, type DeskState, DeskStore, type ItemView, isRemote } from './desk-state.ts';
+import {
+  accountIdsOf,
+  type DeskState,
+  DeskStore,
+  type ItemView,
+  isRemote,
+  withRead,
+} from './desk-state.ts';
 import { EngineWatch } from './engine-watch.ts';
 import { chosenExtension } from './extension-pages.ts';
 import { shownSection } from './host-pages.ts';
@@ -45,7 +52,19 @@ export class Desk extends DeskStore {
   readonly #portfolioTurns = new Turns();
   readonly #holdTurns = new Turns();
   readonly #engineTurns = new Turns();
-  readonly #followChanges = merged(() => this.refreshPortfolio().catch(this.#tellUnread));
+  /** The accounts of which something may have changed since they were last read. */
+  readonly #changed = new Set<string>();
+  readonly #readChanged = merged(async () => {
+    const accountIds = [...this.#changed];
+    this.#changed.clear();
+    try {
+      await this.refreshPortfolio(accountIds);
+    } catch (error) {
+      // The next notice, whoever it is about, has them read as well.
+      for (const accountId of accountIds) this.#changed.add(accountId);
+      this.#tellUnread(error);
+    }
+  });
   /** The last account that was on screen. */
   #lastAccount: string | null = null;
   #poll: ReturnType<typeof setInterval> | undefined;
@@ -103,22 +122,33 @@ export class Desk extends DeskStore {
     this.change({ accounts: entries.map(cardOf) });
     this.#engineWatch.answered();
     this.#restartPoll();
-    if (entries.length > 0) this.#followChanges();
+    if (entries.length > 0) this.#followChanges(accountIdsOf(this.state));
     void this.connections.sweep();
   }
 
-  /** Reads money, connections and CSFloat standing of all accounts; a failure changes nothing. */
-  async refreshPortfolio(): Promise<void> {
-    const accountIds = accountIdsOf(this.state);
+  #followChanges(accountIds: readonly string[]): void {
+    for (const accountId of accountIds) this.#changed.add(accountId);
+    this.#readChanged();
+  }
+
+  /** Reads money, connections and CSFloat standing of accounts; a failure changes nothing. */
+  async refreshPortfolio(accountIds = accountIdsOf(this.state)): Promise<void> {
     const turn = this.#portfolioTurns.next();
-    const [holdings, takeConnections, venues] = await Promise.all([
+    const [rows, takeConnections, statuses] = await Promise.all([
       engine.readPortfolio(accountIds),
       this.connections.read(accountIds),
       readVenues(accountIds),
     ]);
-    if (!this.#portfolioTurns.take(turn)) return;
+    const newest = accountIds.filter((accountId) => this.#portfolioTurns.take(turn, accountId));
+    const holdings = withRead(this.state, this.state.holdings, newest, rows);
+    const venues = new Map(this.state.venues);
+    for (const accountId of newest) {
+      const status = statuses.get(accountId);
+      if (status) venues.set(accountId, status);
+      else venues.delete(accountId);
+    }
     noteWalletSteps(holdings);
-    this.change({ holdings, venues });
+    this.follow({ holdings, venues });
     takeConnections();
     void refreshCurrency();
   }
@@ -296,7 +326,7 @@ export class Desk extends DeskStore {
     if (surfaces.includes(ENGINE_HOST_SURFACE)) void this.#readEngineStatus();
     if (!accountIdsOf(this.state).includes(accountId)) return;
     if (surfaces.includes(PERSONA_SURFACE)) this.reloadAccounts().catch(() => {});
-    this.#followChanges();
+    this.#followChanges([accountId]);
   }
 
   #restartPoll(): void {
