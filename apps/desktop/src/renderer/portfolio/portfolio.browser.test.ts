@@ -87,7 +87,7 @@ test('pricing gives way to the total, which outlasts a failed read', async () =>
   await expect.poll(() => textsOf(page, '.category-ring text')).toEqual(['50%', 'Knives']);
 
   shell.fail('portfolio.valuation', 'The record is busy.');
-  shell.notify('pier_nine', 'steam-wallet');
+  shell.notify('market', 'market');
   await page.waitForSelector('.holdings ::-p-text(could not be valued: The record is busy.)');
   expect(await textsOf(page, '.figure-hero')).toEqual(['≈ $143,568.55 USD']);
 });

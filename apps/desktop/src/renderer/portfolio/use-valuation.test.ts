@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { tradersDesk } from '../testing/fixtures.ts';
+import { holdings, tradersDesk } from '../testing/fixtures.ts';
 import { StandIn } from '../testing/stand-in.ts';
 import { ValuationReader } from './use-valuation.ts';
 
@@ -22,25 +22,42 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const asked = () => shell.sent('portfolio.valuation').map(({ accountIds }) => accountIds.join());
 const shown = () => reader.store.read().valuation?.accounts.map(({ accountId }) => accountId);
 
+/** The accounts hold something else from now on. */
+function hold(itemsRevision: string): void {
+  const observedAt = new Date().toISOString();
+  shell.answer({
+    'portfolio.read': ({ accountIds }) =>
+      accountIds.map((id) =>
+        holdings(id, { itemsRevision, inventory: { observedAt, settled: true } }),
+      ),
+  });
+}
+
 test.each([
-  ['north_desk', 'steam-wallet', 2],
-  ['north_desk', 'steam-trade-offers', 2],
-  ['market', 'anything', 2],
-  ['north_desk', 'steam-persona', 1],
-  ['pier_nine', 'steam-wallet', 1],
-])('ten notices of %s about %s make %i reads in all', async (accountId, surface, reads) => {
-  reader.follow(['north_desk']);
-  for (let notice = 0; notice < 10; notice += 1) {
-    await pass(100);
-    shell.notify(accountId, surface);
-  }
-  await pass(399);
-  expect(asked()).toHaveLength(1);
-  await pass(1);
-  expect(asked()).toHaveLength(reads);
-  await pass(60_000);
-  expect(asked()).toHaveLength(reads);
-});
+  ['north_desk', 'steam-wallet', 'news', 2],
+  ['north_desk', 'steam-trade-offers', 'news', 2],
+  ['north_desk', 'gc-inventory', 'nothing new', 1],
+  ['market', 'anything', 'nothing new', 2],
+  ['north_desk', 'steam-persona', 'news', 1],
+  ['pier_nine', 'steam-wallet', 'news', 1],
+])(
+  'ten notices of %s about %s with %s make %i reads in all',
+  async (accountId, surface, news, reads) => {
+    hold('1');
+    reader.follow(['north_desk']);
+    for (let notice = 0; notice < 10; notice += 1) {
+      await pass(100);
+      hold(news === 'news' ? '2' : '1');
+      shell.notify(accountId, surface);
+    }
+    await pass(399);
+    expect(asked()).toHaveLength(1);
+    await pass(1);
+    expect(asked()).toHaveLength(reads);
+    await pass(60_000);
+    expect(asked()).toHaveLength(reads);
+  },
+);
 
 test('what is asked during a read makes one more, for the accounts of that moment', async () => {
   shell.delay('portfolio.valuation', 1000);

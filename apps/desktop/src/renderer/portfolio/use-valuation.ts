@@ -6,6 +6,7 @@ import { merged } from '../lib/merged.ts';
 import { sentenceOf } from '../lib/sentence.ts';
 import { useStableList } from '../lib/stable-list.ts';
 import { createStore, useStore } from '../lib/store.ts';
+import { toldBy } from '../lib/told-by.ts';
 
 const VALUATION_SURFACES = [
   'gc-inventory',
@@ -30,6 +31,11 @@ export interface ValuationState {
 /** Keeps the value of some accounts current, with one read under way and at most one waiting. */
 export class ValuationReader {
   readonly #read = merged(() => this.#readNow());
+  /** Valuing all items takes the desk twenty times as long as asking whether they are others. */
+  readonly #readIfMoved = merged(async () => {
+    const held = this.#valued && (await holdingsOf(this.#accountIds).catch(() => null));
+    if (held === null || held !== this.#valued) this.#read();
+  });
   readonly store = createStore<ValuationState>({
     valuation: null,
     loading: true,
@@ -39,6 +45,8 @@ export class ValuationReader {
   #accountIds: readonly string[] = [];
   /** The accounts that the standing answer is about. */
   #answered: readonly string[] = [];
+  /** What the accounts held when they were last valued; null once that value may be another. */
+  #valued: string | null = null;
 
   /** Answers the operation that stops it. */
   follow(accountIds: readonly string[]): () => void {
@@ -47,8 +55,9 @@ export class ValuationReader {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const unsubscribe = engine.subscribeToChanges((notice) => {
       if (!movesValue(notice, accountIds)) return;
+      if (!accountIds.includes(notice.accountId)) this.#valued = null;
       clearTimeout(timer);
-      timer = setTimeout(this.#read, SETTLE_MS);
+      timer = setTimeout(this.#readIfMoved, SETTLE_MS);
     });
     return () => {
       unsubscribe();
@@ -62,10 +71,13 @@ export class ValuationReader {
     if (accountIds.length === 0) return this.#change({ valuation: null, loading: false });
     this.#change({ loading: true });
     try {
+      // Read first: what changes while the items are valued has them valued again.
+      this.#valued = await holdingsOf(accountIds);
       const valuation = await engine.readValuation(accountIds);
       this.#answered = accountIds;
       this.#change({ valuation, loading: false, error: null });
     } catch (failure) {
+      this.#valued = null;
       const error = `The portfolio could not be valued: ${sentenceOf(failure)}`;
       // The money of other accounts must not go on standing under these accounts' name.
       const isOfOthers = this.#answered !== accountIds;
@@ -76,6 +88,14 @@ export class ValuationReader {
   #change(changes: Partial<ValuationState>): void {
     this.store.publish({ ...this.store.read(), ...changes });
   }
+}
+
+/** What the value of accounts hangs on beside prices. An engine host does not tell all of it. */
+async function holdingsOf(accountIds: readonly string[]): Promise<string | null> {
+  const rows = await engine.readPortfolio(accountIds);
+  if (rows.some(({ itemsRevision }) => itemsRevision === undefined)) return null;
+  // The shell keeps a value of each day.
+  return toldBy([new Date().toISOString().slice(0, 10), rows]);
 }
 
 function movesValue({ accountId, surfaces }: ChangeNotification, accountIds: readonly string[]) {
