@@ -37,6 +37,7 @@ export function App({ desk }: { desk: Desk }) {
       <WorkProvider accountIds={view.accountIds}>
         <NotificationProvider
           accounts={state.accounts}
+          venues={state.venues}
           onNavigate={(route) => desk.navigate(route)}
         >
           <ViewBoundary inBar>

@@ -5,7 +5,7 @@ import { type Fact, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { accountEntry, deskOf, marketplaceStatus } from '../../testing/fixtures.ts';
 import { StandIn, type StandInAnswers } from '../../testing/stand-in.ts';
 import { releaseStatus, workRow } from '../../testing/work.ts';
-import { startProducers } from './producers.ts';
+import { startProducers, tellStanding } from './producers.ts';
 import { centre, EMPTY_STATE, notificationsAfter, operationsOf, toastOf } from './store.ts';
 
 beforeEach(() => vi.useFakeTimers());
@@ -89,12 +89,14 @@ test.each([
   ['stale', true, ['csfloat.suspended']],
   ['ended', true, ['csfloat.stall-away']],
   ['ended', false, []],
-])('a suspension that is %s, the stall away: %s, tells %j', async (state, away, kinds) => {
+])('a suspension that is %s, the stall away: %s, tells %j', (state, away, kinds) => {
   const restriction = { state } as MarketplaceStatus['restriction'];
-  const { told } = await produce({
-    'marketplace.status': () => marketplaceStatus({ restriction, stall: { away, public: true } }),
-  });
+  const store = openStore();
+  const told = () => store.state.rows.filter((row) => !row.resolvedAt).map(({ kind }) => kind);
+  tellStanding(store, 'a', marketplaceStatus({ restriction, stall: { away, public: true } }));
   expect(told()).toEqual(kinds);
+  tellStanding(store, 'a', undefined);
+  expect(told()).toEqual([]);
 });
 
 test('a retired version does not also say that it is paused', async () => {

@@ -1,3 +1,4 @@
+import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AnswerTo } from '#shared/answers/table.ts';
 import { type Fact, type FactsCursor, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { engine, invoke, listAccountsWhenReady, onChange } from '../../lib/engine.ts';
@@ -29,7 +30,6 @@ export function startProducers(operations: Notify): () => void {
   };
   const stops = [
     catalogueProducer(notify),
-    venueProducer(notify),
     workFailureProducer(notify),
     engineFactsProducer(notify, () => isRunning),
     releaseProducer(notify),
@@ -81,23 +81,16 @@ function catalogueProducer(notify: Notify): Producer {
   };
 }
 
-function venueProducer(notify: Notify): Producer {
-  return {
-    surfaces: ['csfloat-account-status', 'marketplace'],
-    poll: { everyMs: SLOW_POLL_MS },
-    async read() {
-      for (const { id: accountId } of await engine.listAccounts()) {
-        const status = await engine.marketplaceStatus(accountId).catch(() => null);
-        const state = status?.restriction?.state;
-        // A stale suspension is past its end time, but no read has seen it ended.
-        hold(notify, 'csfloat.suspended', state === 'suspended' || state === 'stale', {
-          accountId,
-        });
-        const isLeftAway = state === 'ended' && status?.stall.away === true;
-        hold(notify, 'csfloat.stall-away', isLeftAway, { accountId });
-      }
-    },
-  };
+/** The window has this read with every notice of the account; without an answer there is none. */
+export function tellStanding(
+  notify: Notify,
+  accountId: string,
+  status: MarketplaceStatus | undefined,
+): void {
+  const state = status?.restriction?.state;
+  hold(notify, 'csfloat.suspended', state === 'suspended' || state === 'stale', { accountId });
+  const isLeftAway = state === 'ended' && status?.stall.away === true;
+  hold(notify, 'csfloat.stall-away', isLeftAway, { accountId });
 }
 
 function workFailureProducer(notify: Notify): Producer {
