@@ -86,10 +86,10 @@ function whyNothing(rows: readonly HoldingRow[]): string {
 }
 
 /** Whether one item is kept off CSFloat while CSFloat has not been asked about it. */
-function isUnchecked({ judged: [single, ...others], context }: Acting): boolean {
+function isUnchecked({ judged: [single, ...others], contextOf }: Acting): boolean {
+  if (single === undefined || others.length > 0) return false;
+  const context = contextOf(single.row.accountId);
   return (
-    single !== undefined &&
-    others.length === 0 &&
     context.csfloatConnected &&
     !single.verdict.allowed.includes('CSFLOAT_LIST') &&
     context.csfloatEligibility.get(single.row.localId) === 'unknown'

@@ -52,7 +52,7 @@ export function useActing(pick: Picked, props: ActingProps) {
   const { accounts, units, onMessage, onOpenListing } = props;
   const [submitting, setSubmitting] = useState<ActionGroup | null>(null);
   const refreshWork = useWorkRefresh();
-  const { judged, context } = useVerdicts(rows, props);
+  const { judged, contextOf } = useVerdicts(rows, props);
   const listings = useHoldingListings(rows);
 
   const groups = groupsFor(judged);
@@ -81,7 +81,8 @@ export function useActing(pick: Picked, props: ActingProps) {
   }
 
   const stageReprice = useWhenKnown(pickKey, listings.byHolding !== null, () => {
-    if (repriceable.length > 0) props.onReprice(repriceable.map(stageListing));
+    if (repriceable.length > 0)
+      props.onReprice(repriceable.map((listing) => stageListing(listing)));
   });
 
   function choose(tab: ActionGroup): void {
@@ -129,7 +130,7 @@ export function useActing(pick: Picked, props: ActingProps) {
     connections: props.connections,
     units,
     judged,
-    context,
+    contextOf,
     groups,
     busy,
     /** No price can be sent for them now. */

@@ -27,24 +27,41 @@ export interface VerdictFacts {
 export function useVerdicts(
   rows: readonly HoldingRow[],
   { accountIds, accounts, units, venues }: VerdictFacts,
-): { judged: StagedHolding[]; context: ActionContext } {
-  const standings = accountIds.map((accountId) => venues.get(accountId));
-  const suspension = standings
-    .map((standing) => standing?.restriction)
-    .find((restriction) => restriction && restriction.state !== 'ended');
-  const context = actionContext(accounts, accountIds, {
-    csfloatConnected: standings.every((standing) => standing?.status === 'CONNECTED'),
-    csfloatRestricted: suspension
-      ? `suspended on CSFloat until ${formatDate(suspension.until)}`
-      : null,
-    csfloatEligibility: useEligibility(rows),
-  });
+): { judged: StagedHolding[]; contextOf(accountId: string): ActionContext } {
+  const csfloatEligibility = useEligibility(rows);
+  const usesCsfloat = [...venues.values()].some(hasKey);
+  const contextOf = (accountId: string) => {
+    const standing = venues.get(accountId);
+    return actionContext(accounts, accountIds, {
+      csfloatConnected: standing?.status === 'CONNECTED',
+      csfloatRestricted: standing ? lackOf(standing, usesCsfloat) : null,
+      csfloatEligibility,
+    });
+  };
+  const contexts = new Map(
+    [...new Set(rows.map(({ accountId }) => accountId))].map((id) => [id, contextOf(id)]),
+  );
   const now = Date.now();
   const judged = rows.map((row) => ({
     row: { ...row, name: itemName(row, units) },
-    verdict: allowedActions(row, context, now),
+    verdict: allowedActions(row, contexts.get(row.accountId) ?? contextOf(row.accountId), now),
   }));
-  return { judged, context };
+  return { judged, contextOf };
+}
+
+const hasKey = ({ status }: MarketplaceStatus) =>
+  status !== 'NOT_CONNECTED' && status !== 'DISCONNECTED';
+
+/** What keeps the items of an account off CSFloat. Who uses it nowhere is not told of a missing key. */
+function lackOf(standing: MarketplaceStatus, usesCsfloat: boolean): string | null {
+  const { status, restriction } = standing;
+  if (restriction && restriction.state !== 'ended') {
+    return `suspended on CSFloat until ${formatDate(restriction.until)}`;
+  }
+  if (status === 'CONNECTED') return null;
+  if (status === 'INVALID_KEY') return 'on an account whose CSFloat key no longer works';
+  if (hasKey(standing)) return 'on an account that CSFloat does not answer for just now';
+  return usesCsfloat ? 'on an account without a CSFloat key' : null;
 }
 
 function useEligibility(rows: readonly HoldingRow[]): ActionContext['csfloatEligibility'] {
