@@ -171,7 +171,9 @@ async function tabTo(selector: string): Promise<void> {
 }
 
 test('a hundred items are selected, priced and sent by keyboard', async () => {
-  const names = (await tradableItems('cora')).flatMap(({ marketHashName }) => marketHashName || []);
+  const names = (await tradableItems('cora')).flatMap((row) =>
+    [row, ...(row.accessories ?? [])].flatMap(({ marketHashName }) => marketHashName || []),
+  );
   await putBooks(new Set(names));
   await click(page, '.account-tab ::-p-text(cora)');
   await press('.nav-item[title^=Inventory]');

@@ -13,6 +13,7 @@ import { formatFloat, wearTier, withoutWear } from '../../lib/words/items.ts';
 import { Chip, NoteChips, PriceFields, VenueChoice } from './controls.tsx';
 import type { HeldSend, WorkspaceEntry } from './entry.ts';
 import { type StrategyView, strategyOf } from './hand-over.ts';
+import { PRICE_FIELD } from './placing.ts';
 import { chipOfPlan, heldSendOf, type PlannedRow, sends, sendsInLabel } from './plan.ts';
 import { dollars, type PriceBasis, pricingOf, typedPricing } from './pricing.ts';
 import type { StagingAction } from './staging.ts';
@@ -66,7 +67,7 @@ function Staged(props: DockRowProps & { element: RefObject<HTMLLIElement | null>
   function leave(): void {
     const neighbour =
       element.current?.nextElementSibling ?? element.current?.previousElementSibling;
-    const price = neighbour?.querySelector<HTMLInputElement>('.input:not([data-derived]) input');
+    const price = neighbour?.querySelector<HTMLInputElement>(PRICE_FIELD);
     price?.focus();
     // What is typed next replaces the figure: 85 in front of 900 would be a price as well.
     price?.select();
