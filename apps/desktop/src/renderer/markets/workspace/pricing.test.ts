@@ -5,7 +5,7 @@ import { stageListing } from './entry.ts';
 import { priceOf, pricing, pricingOf } from './pricing.ts';
 import { stagedMarks, stagedUnits } from './staged-units.ts';
 import { seed } from './staging.ts';
-import { entry, staged, WALLETS } from './testing.ts';
+import { entry, played, staged, WALLETS } from './testing.ts';
 
 afterEach(() => noteWalletSteps([]));
 
@@ -59,6 +59,24 @@ test('a listing opens unchanged, and stays so on the other side of the same pric
   expect(priceOf(row, 3)).toBe(1000);
   // Without the seller's price nobody knows what would be no change.
   expect(priceOf(seed(stageListing(listing({ receiveCents: null }))), 1)).toBe(1000);
+});
+
+test('the price before can be asked for again while another is on its way', () => {
+  const opened = staged([stageListing(listing(), true)]);
+  const sent = ({ rows: [row] }: typeof opened) => row && priceOf(row, 1);
+  expect(sent(opened)).toBeNull();
+  const own = {
+    kind: 'price',
+    key: opened.rows[0]?.key ?? '',
+    price: '10',
+    basis: 'receive',
+  } as const;
+  expect(sent(played(opened, own))).toBe(1000);
+  expect(sent(played(opened, { kind: 'spread', price: '10.00', basis: 'receive' }))).toBe(1000);
+  // Once the listing is seen at another price, that one is no change any more.
+  const seen = { kind: 'listed', entries: [stageListing(listing({ receiveCents: 100 }))] } as const;
+  expect(sent(played(opened, own, seen))).toBe(1000);
+  expect(sent(played(opened, seen, { ...own, price: '1' }))).toBeNull();
 });
 
 test('staged rows become marks in the currency of the curve', () => {

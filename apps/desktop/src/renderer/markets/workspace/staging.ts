@@ -14,6 +14,7 @@ export interface WorkspaceRow extends StagedFigure {
   entry: WorkspaceEntry;
   venues: readonly VenueId[];
   venue: VenueId;
+  isAsked?: boolean;
   /** Priced by its own controls, so a price for every row passes it by. */
   ownPrice: boolean;
   /** The marketplace that its price was worked out for; none for a figure that a person typed. */
@@ -64,6 +65,8 @@ export interface WorkedPrice extends StagedFigure {
 
 export type StagingAction =
   | { kind: 'stage'; entries: readonly WorkspaceEntry[] }
+  /** What the staged listings stand at now. */
+  | { kind: 'listed'; entries: readonly WorkspaceEntry[] }
   | { kind: 'drop'; key: string }
   | { kind: 'accept'; keys: readonly string[] }
   | { kind: 'hand'; keys: readonly string[]; commandIds?: ReadonlyMap<string, string> }
@@ -131,9 +134,9 @@ export function seed(entry: WorkspaceEntry): WorkspaceRow {
 function restage(row: WorkspaceRow, entry: WorkspaceEntry, wallets: Wallets): WorkspaceRow {
   // A figure that only said what the listing stood at would now read as a new price to send.
   const { seed: opened } = row.entry;
-  const isUntouched = !row.ownPrice && row.price === opened?.price && row.basis === opened.basis;
+  const isUntouched = !row.isAsked && row.price === opened?.price && row.basis === opened.basis;
   const newer = inWallet(
-    { ...row, ...(isUntouched && entry.seed), entry, venues: entry.venues, behind: 0 },
+    { ...row, ...(isUntouched && entry.seed), entry, venues: entry.venues },
     wallets,
   );
   return entry.venues.includes(row.venue)
@@ -242,6 +245,8 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
   switch (action.kind) {
     case 'stage':
       return staged(state, action.entries, wallets);
+    case 'listed':
+      return listed(state, action.entries, wallets);
     case 'drop':
       return without(state, [action.key]);
     case 'hand':
@@ -259,6 +264,7 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
       return changed(state, among([action.key]), () => ({
         price,
         basis,
+        isAsked: true,
         ownPrice: true,
         workedFor: null,
       }));
@@ -364,9 +370,25 @@ function staged(
   for (const entry of new Map(entries.map((given) => [given.key, given])).values()) {
     const row = rows.get(entry.key);
     if (row === undefined) rows.set(entry.key, joining(seed(entry), bulk, wallets));
-    else if (isShown(row)) rows.set(entry.key, restage(row, entry, wallets));
+    else if (isShown(row)) rows.set(entry.key, { ...restage(row, entry, wallets), behind: 0 });
   }
   return { rows: [...rows.values()], open: true, bulk };
+}
+
+/** A row that nothing has changed for stays the same one, and is not drawn anew. */
+function listed(
+  state: WorkspaceState,
+  entries: readonly WorkspaceEntry[],
+  wallets: Wallets,
+): WorkspaceState {
+  const factsOf = (entry: WorkspaceEntry) => JSON.stringify([entry.listed, entry.heldUntil]);
+  const newer = new Map(entries.map((entry) => [entry.key, entry]));
+  const rows = state.rows.map((row) => {
+    const entry = newer.get(row.key);
+    const isSame = !entry || !isShown(row) || factsOf(entry) === factsOf(row.entry);
+    return isSame ? row : restage(row, entry, wallets);
+  });
+  return rows.every((row, at) => row === state.rows[at]) ? state : { ...state, rows };
 }
 
 /** A row that comes later goes where every row was sent. */
@@ -392,7 +414,7 @@ function spread(
       passedBy: isBlank ? 0 : state.rows.filter(takes).length - meant.length,
     }),
     (row) => taking.has(row),
-    () => ({ price, basis, ownPrice: false, workedFor: null }),
+    () => ({ price, basis, isAsked: true, ownPrice: false, workedFor: null }),
   );
 }
 
@@ -434,6 +456,7 @@ function priced(
         ...row,
         price: dollars(worked.cents),
         basis: 'buyer',
+        isAsked: true,
         ownPrice: false,
         workedFor: row.venue,
       };
