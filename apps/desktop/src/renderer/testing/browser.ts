@@ -28,6 +28,8 @@ export async function openBrowser(address?: string): Promise<WindowBrowser> {
   const served = address ? undefined : await serveWindow();
   const browser = await puppeteer.launch({
     timeout: patiently.timeout,
+    // Without its other end the browser goes by itself, whatever ended the process.
+    pipe: true,
     // A bench measures the browser that shows the desk.
     ...(address ? browserWithoutWindows() : { executablePath: findBrowser() }),
     args: [NOTHING_AHEAD, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],

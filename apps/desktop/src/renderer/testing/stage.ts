@@ -1,22 +1,23 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import axe from 'axe-core';
 import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
-import { afterAll, afterEach, beforeAll, inject } from 'vitest';
+import { afterEach, beforeAll, inject } from 'vitest';
 import { patiently } from '#shared/testing.ts';
 import { openBrowser, type WindowBrowser } from './browser.ts';
 
+/** The test files that follow each other in one process share it. It ends with the process. */
+let browser: WindowBrowser | undefined;
+
 /** A stage for one test file: a browser that every test finds empty. */
 export function setStage(): Pick<WindowBrowser, 'openWindow' | 'openScene'> {
-  let browser: WindowBrowser | undefined;
   const opened = () => {
     if (!browser) throw new Error('The stage is set when the tests begin.');
     return browser;
   };
   beforeAll(async () => {
-    browser = await openBrowser(inject('windowAddress'));
+    browser ??= await openBrowser(inject('windowAddress'));
   });
   afterEach(() => browser?.clear());
-  afterAll(() => browser?.close());
   return {
     openWindow: (...what) =>
       opened()
