@@ -12,3 +12,6 @@ function refuse(): never {
 }
 
 Object.assign(vi, { mock: refuse, doMock: refuse, resetModules: refuse });
+
+// A desk that the next file opens would take over what the last one has set for its own.
+vi.unstubAllEnvs();
