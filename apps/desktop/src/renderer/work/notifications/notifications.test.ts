@@ -116,6 +116,15 @@ test('a listing that CSFloat never saw is told once, unless the work panel has s
   expect(told()).toEqual(['csfloat.visibility-timeout']);
 });
 
+test('facts are read of the accounts that something was heard of, whatever it was', async () => {
+  const { shell } = await produce(deskOf(['a', 'b', 'c'].map((id) => accountEntry(id))));
+  shell.commands.length = 0;
+  shell.notify('b', 'steam-market');
+  shell.notify('c', 'steam-trade-history');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shell.sent('facts.since').map(({ accountId }) => accountId)).toEqual(['b', 'c']);
+});
+
 test('each fact is told once, across windows, and none from before the first look', async () => {
   const facts: Fact[] = [];
   const happen = (kind: Fact['kind'], payload = {}) =>

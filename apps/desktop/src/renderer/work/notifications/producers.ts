@@ -1,7 +1,7 @@
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AnswerTo } from '#shared/answers/table.ts';
 import { type Fact, type FactsCursor, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
-import { engine, invoke, listAccountsWhenReady, onChange } from '../../lib/engine.ts';
+import { engine, invoke, listAccountsWhenReady } from '../../lib/engine.ts';
 import { merged } from '../../lib/merged.ts';
 import { type WorkRow, workKey } from '../row.ts';
 import { readSeenFailures, unseenFailures } from '../seen.ts';
@@ -17,6 +17,8 @@ type Notify = Pick<NotificationOperations, 'raise' | 'assert' | 'resolve'>;
 interface Producer {
   surfaces: readonly string[];
   poll?: { everyMs: number; isWanted?: () => boolean };
+  /** Told of every notice, whatever its surfaces. */
+  heard?(accountId: string): void;
   read(): Promise<void>;
 }
 
@@ -34,7 +36,7 @@ export function startProducers(operations: Notify): () => void {
     engineFactsProducer(notify, () => isRunning),
     releaseProducer(notify),
     engineHostProducer(notify),
-  ].map(({ surfaces, poll, read }) => {
+  ].map(({ surfaces, poll, heard, read }) => {
     // One pass at a time, so that no older answer overturns a newer one and no fact is told twice.
     const pass = merged(async () => isRunning && read());
     const timer =
@@ -43,7 +45,10 @@ export function startProducers(operations: Notify): () => void {
         if (poll.isWanted?.() === false) clearInterval(timer);
         else pass();
       }, poll.everyMs);
-    const unsubscribe = onChange(surfaces, pass);
+    const unsubscribe = engine.subscribeToChanges((notice) => {
+      heard?.(notice.accountId);
+      if (notice.surfaces.some((surface) => surfaces.includes(surface))) pass();
+    });
     pass();
     return () => {
       clearInterval(timer);
@@ -122,6 +127,8 @@ function isTimedOut({ commandKind, memberState, reason }: WorkRow): boolean {
 
 /** The shell keeps up to where each account's facts were told, so none is told after a restart. */
 function engineFactsProducer(notify: Notify, isRunning: () => boolean): Producer {
+  /** The accounts of which no notice has come since their facts were read. */
+  const quiet = new Set<string>();
   async function follow(accountId: string, entry?: { watermark: FactsCursor | null }) {
     let after = entry?.watermark ?? null;
     for (let more = true; more; ) {
@@ -147,11 +154,21 @@ function engineFactsProducer(notify: Notify, isRunning: () => boolean): Producer
       'csfloat-trades',
       'csfloat-buy-orders',
     ],
+    heard: (accountId) => quiet.delete(accountId),
     async read() {
       // No timer would ask again if the engine were still starting.
       const accounts = await listAccountsWhenReady(undefined, undefined, isRunning);
       const state = await invoke({ type: 'notifications.state' });
-      for (const { id } of accounts) await follow(id, state.accounts[id]);
+      for (const { id } of accounts) {
+        if (quiet.has(id)) continue;
+        quiet.add(id);
+        try {
+          await follow(id, state.accounts[id]);
+        } catch (error) {
+          quiet.delete(id);
+          throw error;
+        }
+      }
     },
   };
 }
