@@ -104,12 +104,20 @@ export function tellTurnedUp(
   });
 }
 
-// Whoever asked for another price since does not want this one, whatever became of the other.
+// Whoever asked for another price since does not want this one, whatever became of the other. Of thousands of
+// listings nearly all were asked for once, and are passed over at once.
 const UNWANTED = sql`
   SELECT hop.*
   FROM venue_order AS listing INDEXED BY order_state_page
-  CROSS JOIN action AS request ON request.id = listing.action_id
-  CROSS JOIN work_step AS hop ON hop.id = request.step_id
+  CROSS JOIN work_step AS hop INDEXED BY work_step_action
+    ON hop.action_id = listing.action_id AND hop.kind = 'LIST'
+      AND hop.state NOT IN ('FAILED', 'STOPPED')
+      AND (hop.params_json ->> '$.isTakenBack' OR EXISTS (
+        SELECT 1 FROM command_member AS asked INDEXED BY command_member_account_local
+        WHERE asked.account_id = hop.account_id AND asked.local_id = hop.local_id
+          AND asked.command_id <> hop.command_id
+      ))
+  CROSS JOIN action AS request ON request.id = hop.action_id
   CROSS JOIN command AS older ON older.id = hop.command_id
   CROSS JOIN observation AS shown
     ON shown.account_id = listing.account_id AND shown.id = listing.first_seen_obs
@@ -118,7 +126,6 @@ const UNWANTED = sql`
     AND listing.last_seen_obs = @observationId
     AND listing.price_cents = request.params_json ->> '$.priceReceiveCents'
     AND request.resolved_by_obs IS NOT NULL
-    AND hop.kind = 'LIST' AND hop.state NOT IN ('FAILED', 'STOPPED')
     AND (hop.params_json ->> '$.isTakenBack' OR EXISTS (
       SELECT 1 FROM command_member AS asked INDEXED BY command_member_account_local
       JOIN command AS newer ON newer.id = asked.command_id

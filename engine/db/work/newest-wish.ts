@@ -13,7 +13,8 @@ import { isActionUnsent, isHopUnsent } from './unsent.ts';
 
 // What a trader asked for last is what counts, on every venue. Where nothing of an earlier wish is at its
 // venue (`isHopUnsent`), it gives way at once. Else the newest waits until a look shows what came of it, and
-// what nobody wants any more (`isUnwanted`) is taken back.
+// what nobody wants any more (`isUnwanted`) is taken back. Steam's listings are asked about again at each
+// walk (`unwantedListings`).
 
 const SUPERSEDED = { state: 'FAILED', reason: SUPERSEDED_REASON } as const;
 
