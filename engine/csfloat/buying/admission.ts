@@ -143,10 +143,7 @@ export function queueCancel(context: CsfloatContext, asked: Asked, orderId: stri
 }
 
 /** What the edited order asks for. Null for one of which CSFloat tells no filters, nor takes any. */
-function constraintsAfter(
-  order: CsfloatBuyOrderRow,
-  { constraints }: OrderEdit,
-): CsfloatConstraints | null {
+function constraintsAfter(order: Reviewed, { constraints }: OrderEdit): CsfloatConstraints | null {
   const own = constraintsOf(order);
   if (own !== null) return constraints ? withPlaces(validateConstraints(constraints), own) : own;
   if (!isPlainOrder(order.hash_name, order.properties_json)) {
@@ -216,14 +213,21 @@ function changeable(
   context: CsfloatContext,
   { accountId, corrects }: Asked,
   orderId: string,
-): CsfloatBuyOrderRow {
-  if (corrects !== undefined) {
-    // It passed when the first change went out, and is looked into again before this one does.
-    const order = context.ledger.buyOrder(accountId, orderId);
-    if (order === undefined) throw new Error(goneText);
-    return order;
-  }
-  return validateOpen(context, accountId, orderId);
+): Reviewed {
+  const corrected = context.steps.step(corrects ?? '');
+  if (corrected === undefined) return validateOpen(context, accountId, orderId);
+  // It passed when the first change went out, and is looked into again before this one does. The book may
+  // leave it out just now.
+  const terms = buyOrderTermsOf(context, corrected);
+  return (
+    context.ledger.buyOrder(accountId, orderId) ?? {
+      order_id: orderId,
+      hash_name: terms.hashName,
+      properties_json: terms.propertiesJson ?? null,
+      price_cents: terms.priceCentsBefore ?? 0,
+      quantity: terms.quantityBefore ?? 0,
+    }
+  );
 }
 
 /** What is under way for a new order of an item, or for an order that stands, the latest last. */
@@ -238,7 +242,13 @@ export function openHops(
   return kinds.flatMap((one) => steps.openForTarget(accountId, one, targetId));
 }
 
-export const about = (order: CsfloatBuyOrderRow) => ({
+/** What a change notes of the order that it is about. */
+type Reviewed = Pick<
+  CsfloatBuyOrderRow,
+  'order_id' | 'hash_name' | 'properties_json' | 'price_cents' | 'quantity'
+>;
+
+export const about = (order: Reviewed) => ({
   hashName: order.hash_name,
   orderId: order.order_id,
   propertiesJson: order.properties_json,

@@ -210,3 +210,20 @@ test('the later of two prices counts, though the earlier one took longer to look
   await ended(await later);
   expect(prices()).toEqual([90_000]);
 });
+
+test('a listing that CSFloat shows late gives way to the price that was asked for last', async () => {
+  const { rig, csfloat, web, ask, ended, prices } = await openPricedDesk('listing');
+  const account = csfloat.account('anna');
+  web.arrange('csfloat-list', 'silent');
+  await ask(900);
+  await rig.until(() => prices().length === 1);
+  account.leftOut = csfloat.stall('anna').map(({ id }) => id);
+  await rig.clock.forward(10 * MINUTE_MS);
+  web.arrange('csfloat-list', 'lost');
+  await ask(80_000);
+  await rig.clock.forward(1000);
+  const last = await ask(90_000);
+  account.leftOut = [];
+  expect(await ended(last, 20 * MINUTE_MS)).toEqual(['CREATE DONE']);
+  expect(prices()).toEqual([90_000]);
+});

@@ -96,7 +96,7 @@ function takeUp(context: CsfloatContext, hop: StepRow, corrected: StepRow): void
   if (listing !== undefined && listing.price_cents === listingTermsOf(context, hop).priceCents) {
     steps.update(hop.id, { target_id: listing.listing_id }, now());
     steps.end(hop, { state: 'DONE', observationId: listing.observation_id }, now());
-  } else if (listing && listing.price_cents === listingTermsOf(context, corrected).priceCents) {
+  } else if (listing !== undefined && isWrongPrice(context, hop, corrected, listing.price_cents)) {
     if (hop.local_id !== null) takeOffFirst(context, hop, listing);
     else takeOff(context, hop, listing);
   } else if (isTakenOff && hop.kind === 'CSFLOAT_REPRICE') {
@@ -104,6 +104,21 @@ function takeUp(context: CsfloatContext, hop: StepRow, corrected: StepRow): void
   } else {
     giveListingAction(context, hop);
   }
+}
+
+/**
+ * Whether the listing stands at the price that is corrected. One that is to be made anew replaces any that was
+ * asked for before, as CSFloat may show it late; a price that was set there by hand stays.
+ */
+function isWrongPrice(
+  context: CsfloatContext,
+  { account_id: accountId, local_id: localId, kind }: StepRow,
+  corrected: StepRow,
+  cents: number,
+): boolean {
+  const isAnew = kind === 'CSFLOAT_CREATE' && localId !== null;
+  const earlier = isAnew ? context.steps.stepsFor(accountId, localId) : [corrected];
+  return earlier.some((one) => listingTermsOf(context, one).priceCents === cents);
 }
 
 function standingListing(context: CsfloatContext, hop: StepRow): ContractRow | undefined {

@@ -1,8 +1,8 @@
 import { stallHiddenBy } from '#engine/db/csfloat/connections.ts';
 import type { ContractRow } from '#engine/db/csfloat/listings.ts';
 import { accountRef } from '#engine/db/reads/surfaces.ts';
-import type { StepKind } from '#engine/db/schema/alphabets.ts';
-import type { ActionRow } from '#engine/db/work/actions.ts';
+import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
+import { type ActionRow, inFlightActions, isUnresolved } from '#engine/db/work/actions.ts';
 import {
   actionAnsweredAt,
   mayShowChange,
@@ -23,7 +23,7 @@ import {
   provesAbsence,
 } from '../evidence.ts';
 import { takeBackUnwanted } from './corrections.ts';
-import { listingTermsOf } from './terms.ts';
+import { csfloatListingKinds, listingTermsOf } from './terms.ts';
 
 const ENDED_WORDS = ['sold', 'refunded', 'delisted', 'cancelled'];
 
@@ -158,6 +158,11 @@ export function judgeLeftOutListings(context: CsfloatContext, accountId: string)
   const { database, steps } = context;
   return judgeLeftOut(context, accountId, 'CSFLOAT_CREATE', {
     isShown(hop, action) {
+      // What is under way with the item meets its listing first.
+      const localId = hop.local_id ?? '';
+      const isOpen = (one: StepRow) => !isFinalStep(one) && csfloatListingKinds.includes(one.kind);
+      const isBusy = inFlightActions(database, accountId, `item:${localId}`).some(isUnresolved);
+      if (isBusy || steps.stepsFor(accountId, localId).some(isOpen)) return false;
       const [listing, ...others] = candidatesOf(context, hop, action);
       const sentAt = database.latestAttempt(action.id)?.started_at ?? '';
       return (
