@@ -1,8 +1,8 @@
 import { entriesOf } from '#catalogue/maker/entries.ts';
-import table from '#catalogue/maker/items/items.tsv?raw';
-import { type ItemRow, type ItemType, parseItemTable } from '#catalogue/maker/table.ts';
+import type { ItemRow, ItemType } from '#catalogue/maker/table.ts';
 import { qualityOf } from '#catalogue/naming/names.ts';
 import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
+import { gameItems } from '../game-items.ts';
 import { STORAGE_UNIT } from '../steam/items.ts';
 
 /** One name of the market. */
@@ -102,7 +102,7 @@ let wares: ReadonlyMap<string, Ware> | undefined;
 /** Everything that the market sells, by its name there. */
 export function allWares(): ReadonlyMap<string, Ware> {
   wares ??= new Map(
-    parseItemTable(table)
+    gameItems()
       .flatMap(waresOf)
       .map((ware) => [ware.name, ware]),
   );

@@ -139,6 +139,8 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
         holdingsCounts.forget(notice.accountId);
         tellWindow(notice);
         hostPages.notify(notice);
+        // A venue may just have told what something is called.
+        nameAsVenuesDo();
       },
       onHostState: () => notices.announce('engineHost'),
       // A host's page never commands another engine.
@@ -176,13 +178,16 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
   const announceIfAny = async (found: Promise<boolean>) => {
     if (await found) announceCatalogue();
   };
-  const lookUpMisses = () => {
-    if (hasMaker) background(announceIfAny(catalogue.resolvePending()));
+  const nameAsVenuesDo = () => {
     // Other engine hosts do not know this command.
     if (engineHost.remote) return;
     const namesOf = (matchKeys: string[]) =>
       engineHost.invoke({ type: 'inventory.marketNames', matchKeys });
     background(announceIfAny(catalogue.nameAsVenuesDo(namesOf)));
+  };
+  const lookUpMisses = () => {
+    if (hasMaker) background(announceIfAny(catalogue.resolvePending()));
+    nameAsVenuesDo();
   };
 
   const member = startMember({
