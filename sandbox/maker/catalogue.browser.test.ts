@@ -40,13 +40,13 @@ async function signIn(page: Page, accountId: string): Promise<void> {
   await invoke(page, { type: 'session.connect', accountId });
 }
 
-async function untilAllIsSeen(page: Page): Promise<void> {
+async function untilAllIsSeen(page: Page, maker: boolean): Promise<void> {
   for (;;) {
     const status = await invoke<CatalogueStatus>(page, { type: 'catalogue.status' });
     const units = await invoke<Rows<StorageUnitRow>>(page, { type: 'storage.page', accountIds });
     const isSeen = units.rows.length === 12 && units.rows.every(({ complete }) => complete);
     // The copy that comes with the desk is revision 0.
-    if (status.revision !== '0' && isSeen) return;
+    if ((status.revision !== '0') === maker && isSeen) return;
     await sleep(100);
   }
 }
@@ -86,11 +86,14 @@ const nameOf = ({ localId, name, accessories }: Item) => [
   ...accessories.map((accessory) => accessory.name),
 ];
 
-test('every item has its name and picture, also after a restart without a network', async () => {
-  desk = await openDesk(folder, SANDBOX);
+test.each([
+  ['that the maker publishes', true],
+  ['of the build, where the maker has no address yet', false],
+])('every item has the name and picture %s, also without a network', async (_which, maker) => {
+  desk = await openDesk(folder, SANDBOX, { maker });
   const { page } = desk;
   await Promise.all(accountIds.map((accountId) => signIn(page, accountId)));
-  await untilAllIsSeen(page);
+  await untilAllIsSeen(page, maker);
   const items = await itemsShown(page);
   expect(items.length).toBeGreaterThan(1000);
   expect(items.filter(({ unresolved }) => unresolved)).toEqual([]);
@@ -107,5 +110,5 @@ test('every item has its name and picture, also after a restart without a networ
   expect(await brokenPictures(desk.page, urls)).toEqual([]);
   // The copy of the build has the same names, so they alone do not show that the sync was kept.
   const { revision } = await invoke<CatalogueStatus>(desk.page, { type: 'catalogue.status' });
-  expect(revision).not.toBe('0');
+  expect(revision !== '0').toBe(maker);
 });
