@@ -1,7 +1,7 @@
 /**
  * What one US dollar bought of each currency in 2026, in round figures. They tell a cheap thing from a
- * dear one where no exchange rate is known, which is off by a tenth or two at worst for years. No
- * amount is ever converted by them.
+ * dear one where no exchange rate is known. No amount that a person sees or a venue gets is ever
+ * converted by them.
  */
 // biome-ignore format: a table
 export const ROUGH_RATES: Readonly<Record<string, number>> = {
@@ -11,3 +11,9 @@ export const ROUGH_RATES: Readonly<Record<string, number>> = {
   ZAR: 17.5, HKD: 7.8, TWD: 31, SAR: 3.75, AED: 3.67, SEK: 9.5, ARS: 1400, ILS: 3.3, BYN: 3.2,
   KZT: 530, KWD: 0.31, QAR: 3.64, CRC: 505, UYU: 40,
 };
+
+/** What an amount comes to in another currency, to tell whether two can be alike at all. */
+export function roughlyIn(cents: number, from: string, to: string): number | null {
+  const [source, target] = [ROUGH_RATES[from], ROUGH_RATES[to]];
+  return source && target ? (cents * target) / source : null;
+}

@@ -49,10 +49,11 @@ test("nothing is priced for a buy order of one's own", () => {
   expect(priced(order)).toEqual(['', '', '5.19']);
   expect(priced({ ...order, priceCents: 499 })).toEqual(['5.00', '5.00', '5.19']);
   expect(priced({ ...order, hashName: 'Other' })).toEqual(['5.00', '5.00', '5.19']);
-  // Euros are worth more, and of yen nothing is known here.
+  // Euros are worth more, and yen far less, though nobody knows by how much just now.
   expect(priced({ ...order, currency: 3, priceCents: 450 })).toEqual(['', '', '5.19']);
   expect(priced({ ...order, currency: 3, priceCents: 400 })).toEqual(['5.00', '5.00', '5.19']);
-  expect(priced({ ...order, currency: 8 })).toEqual(['', '', '5.19']);
+  expect(priced({ ...order, currency: 8, priceCents: 60_000 })).toEqual(['', '', '5.19']);
+  expect(priced({ ...order, currency: 8, priceCents: 10_000 })).toEqual(['5.00', '5.00', '5.19']);
 });
 
 const caption = ({ bulk }: WorkspaceState) => bulk.applied && appliedCaption(bulk.applied);

@@ -3,6 +3,7 @@ import type { NamedBuyOrder } from '#shared/answers/named.ts';
 import { convert, type FxRates } from '#shared/money/amounts.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { isFarApart } from '#shared/money/prices.ts';
+import { roughlyIn } from '#shared/money/rough-rates.ts';
 import type { BookLevel, OrderBook } from '#shared/venues/order-book.ts';
 import { fairCentsAt } from '../../inventory/inspector/market.tsx';
 import { bookKey, type OrderBooks } from '../../inventory/inspector/order-books.ts';
@@ -56,6 +57,8 @@ const TAKEN_BY_OWN = 'that one of your own buy orders may take';
 const OWN_UNKNOWN = 'that your own buy orders may take, as they could not be read';
 /** Steam converts by rates of its own. */
 const RATES_MAY_DIFFER_BY = 1.03;
+/** Without a rate of these days, only a buy order that is far too low is known to be out of reach. */
+const ROUGH_RATES_MAY_DIFFER_BY = 2;
 
 export type OwnBuyOrder = Pick<NamedBuyOrder, 'venue' | 'hashName' | 'priceCents' | 'currency'>;
 
@@ -80,7 +83,9 @@ export function bookOutcomes(
       if (priceCents === null || order.currency === currency) return (priceCents ?? cents) >= cents;
       const [from, to] = [currencyCodeOf(order.currency), currencyCodeOf(currency)];
       const converted = convert(priceCents, from, to, fx);
-      return !converted || converted.cents * RATES_MAY_DIFFER_BY >= cents;
+      if (converted) return converted.cents * RATES_MAY_DIFFER_BY >= cents;
+      const roughCents = roughlyIn(priceCents, from, to);
+      return roughCents === null || roughCents * ROUGH_RATES_MAY_DIFFER_BY >= cents;
     });
   }
   // Every account reads the same buy orders, so what one sells into is gone for the others.
