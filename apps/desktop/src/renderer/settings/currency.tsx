@@ -25,6 +25,9 @@ const EXPLANATIONS = {
   },
 };
 
+const WITHOUT_RATES =
+  'No exchange rates have come yet, and nothing can be converted until they do. Totals are in the currency in which Steam tells this computer its prices, account pages in their own.';
+
 type Topic = keyof typeof EXPLANATIONS;
 
 function originOf({ base, baseSource }: CurrencySettings): string {
@@ -39,7 +42,7 @@ function originOf({ base, baseSource }: CurrencySettings): string {
 }
 
 export function CurrencyPanel() {
-  const { settings, base } = useCurrency();
+  const { settings, base, fx } = useCurrency();
   const [open, setOpen] = useState<Topic | null>(null);
   const task = useTask();
   const save = (write: () => Promise<void>) =>
@@ -79,6 +82,7 @@ export function CurrencyPanel() {
         </div>
         {explanation('base')}
         <Caption icon="info">{originOf(settings)}</Caption>
+        {fx === null && <Caption icon="clock">{WITHOUT_RATES}</Caption>}
         <div className="setting">
           <Switch
             label="Show account pages in base currency"

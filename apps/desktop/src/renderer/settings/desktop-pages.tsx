@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import type { AccountCard } from '../accounts/account-card.ts';
 import { KestrovaAccountPage } from '../accounts/member/page.tsx';
+import { useMakerServices } from '../accounts/member/status.ts';
 import type { GlyphName } from '../kit/icon.tsx';
 import { Panel } from '../kit/panels.tsx';
 import { Switch } from '../kit/toggles.tsx';
@@ -25,16 +26,25 @@ interface DesktopPage {
   label: string;
   icon: GlyphName;
   Body: (props: DesktopProps) => ReactNode;
+  /** There is nothing on it without the maker's services. */
+  needsMaker?: true;
 }
 
 /** In the order of the rail. */
 export const DESKTOP_PAGES: readonly DesktopPage[] = [
   { id: 'general', label: 'General', icon: 'sliders', Body: GeneralPage },
-  { id: 'kestrova', label: 'Kestrova account', icon: 'user', Body: KestrovaAccountPage },
+  {
+    id: 'kestrova',
+    label: 'Kestrova account',
+    icon: 'user',
+    Body: KestrovaAccountPage,
+    needsMaker: true,
+  },
   { id: 'engine', label: 'Engine host', icon: 'globe', Body: EngineHostPanel },
 ];
 
 function GeneralPage({ accounts, remote, sidebarPinned, onSidebarPinned }: DesktopProps) {
+  const hasMaker = useMakerServices();
   return (
     <>
       <AppearancePanel />
@@ -47,7 +57,8 @@ function GeneralPage({ accounts, remote, sidebarPinned, onSidebarPinned }: Deskt
           onChange={onSidebarPinned}
         />
       </Panel>
-      <AppliedValuePanel />
+      {/* Only the hourly prices say what stickers and charms add. */}
+      {hasMaker && <AppliedValuePanel />}
       <ListingProtection accountId={accounts[0]?.accountId} remote={remote} />
       <AboutPanel />
     </>

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { AccountPageProps, AccountState } from '../accounts/account-state.ts';
 import { accountAttention } from '../accounts/attention.ts';
 import { CsfloatAccountPage } from '../accounts/csfloat/page.tsx';
+import { useMakerServices } from '../accounts/member/status.ts';
 import { AccountOverview } from '../accounts/overview/page.tsx';
 import { SteamAccountPage } from '../accounts/steam/page.tsx';
 import { Avatar } from '../kit/avatar.tsx';
@@ -33,7 +34,8 @@ interface Page {
 }
 
 export function SettingsView({ chosen, ...props }: SettingsViewProps) {
-  const ofDesktop = DESKTOP_PAGES.map(
+  const hasMaker = useMakerServices();
+  const ofDesktop = DESKTOP_PAGES.filter(({ needsMaker }) => hasMaker || !needsMaker).map(
     ({ id, label, icon, Body }): Page => ({
       id,
       label,

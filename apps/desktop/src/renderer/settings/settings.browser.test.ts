@@ -1,7 +1,13 @@
 import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
-import { accountEntry, deskOf, steamConnection, tradersDesk } from '../testing/fixtures.ts';
+import {
+  accountEntry,
+  deskOf,
+  memberStatus,
+  steamConnection,
+  tradersDesk,
+} from '../testing/fixtures.ts';
 import { afterSuspension } from '../testing/settings.ts';
 import {
   click,
@@ -116,6 +122,30 @@ test('what needs the trader is counted on the rail, and answered with its button
   await click(page, '.account-tab ::-p-text(north_desk)');
   await reads(page, 'Improves in 56 days');
   expect(await textsOf(page, '.settings-page .notice')).toEqual([]);
+});
+
+test("without the maker's services nothing is offered that needs them, and rates are said to be missing", async () => {
+  const shell = new StandIn(tradersDesk());
+  const absent = () => memberStatus({ state: 'absent' });
+  shell.answer({ 'kestrova.status': absent });
+  const page = await openSettings(shell);
+  await reads(page, 'No exchange rates have come yet');
+  await expect.poll(() => textsOf(page, '.settings-rail')).not.toContain('Kestrova account');
+  expect((await textsOf(page, '.settings-page')).join()).not.toContain('Sticker and charm value');
+  const rates = { USD: 1, EUR: 0.9 };
+  const today = new Date().toISOString();
+  const fx = {
+    base: 'USD',
+    asOf: today.slice(0, 10),
+    fetchedAt: today,
+    stale: false,
+    rates,
+  } as const;
+  shell.answer({ 'market.fx': () => fx });
+  shell.notify('market', 'market');
+  await expect
+    .poll(async () => (await textsOf(page, '.settings-page')).join())
+    .not.toContain('No exchange rates');
 });
 
 test("the member's indicator turns settings that are open already", async () => {

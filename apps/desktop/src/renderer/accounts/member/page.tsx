@@ -30,7 +30,6 @@ export function KestrovaAccountPage() {
       />
       <div className="panel-body">
         {!status && !outcome && <p className="quiet">…</p>}
-        {status?.state === 'absent' && <p className="quiet">Not available in this build</p>}
         {status?.state === 'signedOut' && <SignedOut status={status} busy={busy} ask={ask} />}
         {status?.state === 'signingIn' && <SigningIn busy={busy} ask={ask} />}
         {status && holdsSession(status) && <SignedIn status={status} busy={busy} ask={ask} />}

@@ -6,7 +6,7 @@ import {
 } from '#shared/answers/settings.ts';
 import { type Conversion, convert, type FxRates } from '#shared/money/amounts.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
-import { engine } from '../engine.ts';
+import { engine, onChange } from '../engine.ts';
 import { createStore, useStore } from '../store.ts';
 import { Turns } from '../turns.ts';
 
@@ -51,8 +51,14 @@ export async function refreshCurrency(): Promise<void> {
   }
 }
 
-/** The first read, which the window waits for before it draws. */
-export const startCurrency = refreshCurrency;
+/** Ends with the first read, which the window waits for before it draws. */
+export function startCurrency(): Promise<void> {
+  // At a first start the rates come after the window, and nobody else tells of them.
+  onChange(['market'], () => {
+    if (currencyStore.read().fx === null) void refreshCurrency();
+  });
+  return refreshCurrency();
+}
 
 function readFx(): Promise<FxRates | null> {
   return engine.marketFx().catch(() => null);
