@@ -17,10 +17,10 @@ export function priceActs(prices: SimulatedPrices, steam: SteamWorld) {
       prices.state.followsEgress = true;
     },
     holdPricesStill: () => prices.holdStill(),
-    /** All that the account owns, at the middle of each book as it stands now, in US cents. */
-    worthOfItems: (accountName: string) =>
+    /** All that the account owns, at the middle of each book as it stands now. */
+    worthOfItems: (accountName: string, currency = 1) =>
       steam.account(accountName).items.reduce((cents, item) => {
-        const { bids = [], asks = [] } = prices.ladder(marketNameOf(item)) ?? {};
+        const { bids = [], asks = [] } = prices.book(marketNameOf(item), currency) ?? {};
         const [bid, ask] = [bids[0]?.[0], asks[0]?.[0]];
         return cents + Math.round(((bid ?? ask ?? 0) + (ask ?? bid ?? 0)) / 2);
       }, 0),
