@@ -90,6 +90,13 @@ describe('over the whole game', () => {
     expect(items[2]).toMatchObject({ owned: 0 });
     expect(items).toHaveLength(8);
 
+    // Four thousand names have these words.
+    const sticker = search.suggest({
+      text: 'cologne 2026',
+      held: new Map([['1209::4:113=11813', 1]]),
+    });
+    expect(sticker.items[0]?.name).toBe('Sticker | nettik (Gold, Ranked) | Cologne 2026');
+
     const pasted = '★ Karambit | Doppler — Phase 2';
     const phase = search.suggest({ text: pasted, held: new Map([['507:419:3:', 1]]) });
     expect(phase.items[0]).toMatchObject({ name: pasted, owned: 1 });

@@ -77,6 +77,7 @@ function itemsFor(
   text: string,
   limit: number,
   enough: number,
+  held?: ReadonlyMap<string, number>,
 ): { named: NamedItem[]; alike: NamedItem[] } {
   const wordsOf = ({ value }: Prepared<NamedItem>) => value.words;
   const asTyped = rowsNamed(items, wordsOf, text);
@@ -84,13 +85,17 @@ function itemsFor(
   const rows = asTyped.length > 0 ? asTyped : rowsNamed(items, wordsOf, asked);
   const shown = asShown(text);
   const isWhole = namesWithWhole(nameWords(asked));
-  const named = rankNamed(text, rows, limit, ({ value }) => {
-    // The market tells "niko (Gold)  | London 2018" from "NiKo (Gold) | London 2018", of which its
-    // pages show one blank each.
-    if (value.shown === shown) return 2;
-    // "awp prince" is The Prince before it is anything in Princess Pink.
-    return isWhole(value.words) ? 1 : 0;
-  });
+  const nearest = (some: readonly Prepared<NamedItem>[]) =>
+    rankNamed(text, some, limit, ({ value }) => {
+      // The market tells "niko (Gold)  | London 2018" from "NiKo (Gold) | London 2018", of which its
+      // pages show one blank each.
+      if (value.shown === shown) return 2;
+      // "awp prince" is The Prince before it is anything in Princess Pink.
+      return isWhole(value.words) ? 1 : 0;
+    });
+  // Thousands of names have "cologne 2026", and what is held must not be cut off with the rest.
+  const ofHeld = rows.filter(({ value }) => held?.has(value.first.key));
+  const named = [...new Set([...nearest(rows), ...nearest(ofHeld)])];
   if (named.length >= enough) return { named, alike: [] };
   const isNamed = new Set(named);
   const alike = fuzzyRank(text, items, limit).filter((item) => !isNamed.has(item));
@@ -114,7 +119,7 @@ export function rankByHoldings(
     index
       .named(foldSearchText(name), ({ key }) => held.has(key))
       .reduce((total, { key }) => total + (held.get(key) ?? 0), 0);
-  const { named, alike } = itemsFor(index, text, HOLDINGS_CANDIDATES, limit);
+  const { named, alike } = itemsFor(index, text, HOLDINGS_CANDIDATES, limit, held);
   return [
     ...named
       .map((item) => ({ item, owned: heldOf(item.name) }))
