@@ -38,6 +38,20 @@ export function openSteamBuyOrders(record: RecordConnection, accountId: string):
   return record.statement<[string], VenueOrderRow>(OPEN_BUY_ORDERS).all(accountId);
 }
 
+const BOUGHT_SINCE = sql`
+  SELECT 1 FROM venue_order INDEXED BY order_state_page
+  WHERE account_id = @accountId AND venue = 'steam' AND side = 'BUY'
+    AND hash_name = @hashName AND filled > 0 AND ended_at >= @since
+`;
+
+/** Whether an order for this kind of item that has ended since bought some. */
+export function hasBoughtSince(
+  record: RecordConnection,
+  asked: { accountId: string; hashName: string; since: string },
+): boolean {
+  return record.statement<[object]>(BOUGHT_SINCE).get(asked) !== undefined;
+}
+
 /** The open orders with units left to buy that a walk did not show: worth asking Steam about. */
 export function buyOrdersMissingFrom(
   record: RecordConnection,

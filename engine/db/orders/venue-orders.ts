@@ -2,6 +2,7 @@ import { on, RecordStore } from '#engine/db/store.ts';
 import {
   buyOrdersMissingFrom,
   countStandingSteamBuyOrders,
+  hasBoughtSince,
   observeSteamBuyOrders,
   openSteamBuyOrders,
   recordSteamBuyOrderStatus,
@@ -96,6 +97,7 @@ export class VenueOrders extends RecordStore {
   readonly noteConfirmed = on(this.record, noteConfirmed);
 
   readonly steamBuyOrder = on(this.record, steamBuyOrder);
+  readonly hasBoughtSince = on(this.record, hasBoughtSince);
   readonly openSteamBuyOrders = on(this.record, openSteamBuyOrders);
   readonly countStandingSteamBuyOrders = on(this.record, countStandingSteamBuyOrders);
   readonly buyOrdersMissingFrom = on(this.record, buyOrdersMissingFrom);

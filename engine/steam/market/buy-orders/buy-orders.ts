@@ -57,6 +57,8 @@ const cancelKey = (buyOrderId: string) => `buy-order-cancel:${buyOrderId}`;
 const NOT_CONFIRMED =
   'The buy order was declined on the phone, or its confirmation lapsed. Nothing was ordered.';
 const WAITS_FOR_EARLIER = 'Waiting until Steam has no earlier buy order for this item any more';
+const HAS_BOUGHT =
+  'The earlier buy order has bought before it was cancelled; order again if you want more';
 const PUT_OFF = 'Steam takes no purchase for a few minutes; this one is sent again then';
 
 interface CreateParams {
@@ -164,16 +166,21 @@ export class BuyOrderService {
   /** Has the orders sent for which Steam has room now. */
   private beginWaiting(accountId: string): void {
     const { database, now } = this.context;
-    for (const { id: stepId, target_id: name, params_json, created_at } of this.waiting(
-      accountId,
-    )) {
-      const targetId = name ?? '';
+    for (const hop of this.waiting(accountId)) {
+      const { id: stepId, target_id: hashName, params_json, created_at: askedAt } = hop;
+      const targetId = hashName ?? '';
       if (this.isEarlierThere(accountId, targetId)) continue;
+      // Who wanted one at another price would have two.
+      if (this.orders.hasBoughtSince({ accountId, hashName: targetId, since: askedAt })) {
+        this.work.end(hop, { state: 'FAILED', reason: HAS_BOUGHT }, now());
+        continue;
+      }
+      const resourceKey = orderKey(targetId);
       const params = JSON.parse(params_json ?? '{}');
-      const terms = { accountId, targetId, params, resourceKey: orderKey(targetId), stepId };
+      database.supersedeUnsent(accountId, resourceKey, now());
       // However long it has waited, it was asked for then.
-      const asked = { ...terms, actionKind: CREATE.action, now: created_at };
-      const { id } = database.enqueueAction(asked);
+      const asked = { accountId, targetId, resourceKey, params, stepId, now: askedAt };
+      const { id } = database.enqueueAction({ ...asked, actionKind: CREATE.action });
       leaveToRetries(database, id);
       this.work.update(stepId, { action_id: id, reason: null }, now());
     }

@@ -74,13 +74,14 @@ export class Delists {
     }
   }
 
-  private begin({ id, account_id: accountId, target_id: listingId }: StepRow): ActionRow {
-    const action = this.queue(accountId, listingId ?? '', id);
+  /** However long it has waited, it was asked for then. */
+  private begin({ id, account_id, target_id, created_at }: StepRow): ActionRow {
+    const action = this.queue(account_id, target_id ?? '', id, created_at);
     this.steps.attachAction(id, action.id, this.context.now());
     return action;
   }
 
-  queue(accountId: string, listingId: string, stepId: string): ActionRow {
+  queue(accountId: string, listingId: string, stepId: string, now = this.context.now()): ActionRow {
     const { local_id: localId } = this.shownListing(accountId, listingId);
     return this.context.database.enqueueAction({
       accountId,
@@ -88,7 +89,7 @@ export class Delists {
       targetId: localId ?? listingId,
       resourceKey: resourceOf(localId, listingId),
       params: { listingId } satisfies DelistParams,
-      now: this.context.now(),
+      now,
       stepId,
     });
   }
