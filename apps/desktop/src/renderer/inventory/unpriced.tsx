@@ -47,7 +47,8 @@ export function useUnpriced(
     if (isValued) setFill((before) => (before === 'filling' ? 'ended' : before));
   }, [isValued, list]);
 
-  const isOld = fill === 'ended';
+  // The last news may come after a list that had all prices already.
+  const isOld = fill === 'ended' && kinds > 0;
   const { fillQueued = 0, fillInFlight = 0 } = valuation?.status ?? {};
   const left = fill === 'filling' ? Math.min(kinds, fillQueued + fillInFlight) : kinds;
   const progress = valuation && fill === 'filling' ? pricingProgress(valuation) : '';

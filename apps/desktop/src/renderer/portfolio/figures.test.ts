@@ -32,7 +32,7 @@ test.each([
     [wallet(NOK, 100), kronor],
     ['1,00 kr NOK', '300.00 kr SEK'],
     undefined,
-    ['NOK', 'SEK'],
+    [],
   ],
 ])('a card shows %s', (_money, rows, figures, beside, missing) => {
   const value = shown(quantity(valuationOf(rows), 'steam'), EUR);
@@ -59,7 +59,7 @@ test.each([
     [kronor],
     items,
     ['≈ $100.00 USD', '300.00 kr SEK'],
-    ['Floor · no rate for SEK'],
+    ['No rate for SEK'],
   ],
   [
     'a market never walked',

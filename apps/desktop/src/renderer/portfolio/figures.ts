@@ -55,7 +55,8 @@ export function quantity(answer: PortfolioValuation, key: WalletFigure): FigureV
     return { main: natives, beside, missing: [], notes };
   }
   const { cents, missingCurrencies: missing } = answer.observedInBase[key];
-  if (cents === null) return { main: natives, beside: [], missing, notes };
+  // Each of them stands there in its own money, so nothing is left out.
+  if (cents === null) return { main: natives, beside: [], missing: [], notes };
   const approx = parts.some(({ currency }) => currency !== answer.base);
   return { main: [{ cents, currency: answer.base, approx }], beside: natives, missing, notes };
 }

@@ -133,6 +133,9 @@ export function chipsOf(answer: PortfolioValuation): Chip[] {
       `In ${answer.base} · no rate for ${codes || wanted}`,
       `Steam tells this computer its prices in ${answer.base}, and there is no exchange rate to ${wanted} yet, which the settings have as the base currency. Until there is one, totals are in ${answer.base}, and other money stands beside them.`,
     );
+  } else if (codes && answer.observedInBase.wallets.cents === null) {
+    const tip = `There is no exchange rate for ${codes} yet, so that money stands beside the rest.`;
+    warn('alert-circle', `No rate for ${codes}`, tip);
   } else if (codes) {
     warn(
       'alert-circle',
