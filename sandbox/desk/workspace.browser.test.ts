@@ -31,12 +31,16 @@ async function tradableItems(of = accountId): Promise<HoldingRow[]> {
   return (await invoke<{ rows: HoldingRow[] }>(page, command)).rows;
 }
 
+/** A cent less than this is a price, too. */
+const LEAST_ASK_CENTS = 10;
+
 /** Steam lets a computer read only some dozens of books in a minute, so these were read before. */
 async function putBooks(names: Iterable<string>): Promise<void> {
   const store = MarketStore.open(join(folder, MARKET_DB_FILE));
   for (const name of names) {
     const { asks: [[askCents] = [null]] = [], bids } = (await act(folder, 'book', name)) ?? {};
-    store.putBook(name, bookOf(askCents, bids), new Date().toISOString());
+    const cents = askCents && Math.max(askCents, LEAST_ASK_CENTS);
+    store.putBook(name, bookOf(cents, bids), new Date().toISOString());
   }
   store.close();
 }
@@ -198,7 +202,7 @@ test('a hundred items are selected, priced and sent by keyboard', async () => {
   await tabTo('.strategies .button::-p-text(Undercut)');
   await shows(page, '.dock-bulk .caption');
   const priced = Number(/\d+/.exec((await textsOf(page, '.dock > footer .button')).join()));
-  // A cent under the least price that Steam takes is no price.
+  // The desk may have read some books anew, and a cent less than theirs is no price.
   expect(priced).toBeGreaterThan(90);
   await tabTo('.dock > footer .button');
   await expect.poll(() => workOf('LIST', 'cora')).toHaveLength(priced);
