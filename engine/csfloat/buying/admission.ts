@@ -218,17 +218,20 @@ function changeable(
   if (corrected === undefined) return validateOpen(context, accountId, orderId);
   // It passed when the first change went out, and is looked into again before this one does. The book may
   // leave it out just now.
-  const terms = buyOrderTermsOf(context, corrected);
   return (
-    context.ledger.buyOrder(accountId, orderId) ?? {
-      order_id: orderId,
-      hash_name: terms.hashName,
-      properties_json: terms.propertiesJson ?? null,
-      price_cents: terms.priceCentsBefore ?? 0,
-      quantity: terms.quantityBefore ?? 0,
-    }
+    context.ledger.buyOrder(accountId, orderId) ??
+    reviewedBy(buyOrderTermsOf(context, corrected), orderId)
   );
 }
+
+/** An order that the book leaves out, as an earlier change has noted it. */
+export const reviewedBy = (terms: BuyOrderTerms, orderId: string): Reviewed => ({
+  order_id: orderId,
+  hash_name: terms.hashName,
+  properties_json: terms.propertiesJson ?? null,
+  price_cents: terms.priceCentsBefore ?? terms.maxPriceCents ?? 0,
+  quantity: terms.quantityBefore ?? terms.quantity ?? 0,
+});
 
 /** What is under way for a new order of an item, or for an order that stands, the latest last. */
 export function openHops(
@@ -243,7 +246,7 @@ export function openHops(
 }
 
 /** What a change notes of the order that it is about. */
-type Reviewed = Pick<
+export type Reviewed = Pick<
   CsfloatBuyOrderRow,
   'order_id' | 'hash_name' | 'properties_json' | 'price_cents' | 'quantity'
 >;

@@ -26,6 +26,8 @@ import {
   insert,
   nothing,
   openHops,
+  type Reviewed,
+  reviewedBy,
   type Wanted,
 } from './admission.ts';
 import { buyOrderKinds, buyOrderTermsOf, giveBuyOrderAction } from './terms.ts';
@@ -89,12 +91,13 @@ export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, orderId:
   if (!isToBeTakenBack(context, hop, buyOrderKinds)) return;
   const { account_id: accountId, kind } = hop;
   const standing = context.ledger.buyOrder(accountId, orderId);
-  if (standing === undefined) return;
+  const terms = buyOrderTermsOf(context, hop);
   if (kind === 'CSFLOAT_BUY_ORDER_CREATE') {
-    cancelWrong(context, standing);
+    // One that the book leaves out is cancelled once it shows.
+    cancelWrong(context, accountId, standing ?? reviewedBy(terms, orderId));
     return;
   }
-  const terms = buyOrderTermsOf(context, hop);
+  if (standing === undefined) return;
   const { priceCentsBefore, quantityBefore, propertiesJson = null } = terms;
   if (terms.takesBack || priceCentsBefore === undefined || quantityBefore === undefined) return;
   // Only who stops the change itself wants an order back that would pay more.
@@ -102,7 +105,7 @@ export function takeBackUnwanted(context: CsfloatContext, hop: StepRow, orderId:
   if (isDearer && !isTakenBack(context.database, hop.command_id)) return;
   const constraints = constraintsOf({ properties_json: propertiesJson });
   const before = { maxPriceCents: priceCentsBefore, quantity: quantityBefore, constraints };
-  takeBack(context, 'CSFLOAT_BUY_ORDER_EDIT', standing, before);
+  takeBack(context, 'CSFLOAT_BUY_ORDER_EDIT', accountId, standing, before);
 }
 
 /** CSFloat has not done what takes something back. An owner may have changed the order there meanwhile. */
@@ -120,23 +123,27 @@ export function takeBackAgain(
   if (!takesBack || !isConnected || !isWanted) return;
   const { price_cents, quantity: units } = standing;
   if (price_cents !== before.priceCentsBefore || units !== before.quantityBefore) return;
-  takeBack(context, hop.kind, standing, { maxPriceCents, quantity, constraints });
+  takeBack(context, hop.kind, hop.account_id, standing, { maxPriceCents, quantity, constraints });
 }
 
 /** A command of its own: whoever stops the new order wants the wrong one no more than before. */
 const takeBack = (
   context: CsfloatContext,
   kind: StepKind,
-  standing: CsfloatBuyOrderRow,
+  accountId: string,
+  standing: Reviewed,
   wanted: Wanted,
 ): StepRow => {
-  const { account_id: accountId, order_id: orderId } = standing;
   const asked: Asked = { accountId, commandId: randomUUID(), authority: 'HUMAN' };
-  return insert(context, asked, kind, orderId, { ...about(standing), ...wanted, takesBack: true });
+  return insert(context, asked, kind, standing.order_id, {
+    ...about(standing),
+    ...wanted,
+    takesBack: true,
+  });
 };
 
-const cancelWrong = (context: CsfloatContext, wrong: CsfloatBuyOrderRow): StepRow =>
-  takeBack(context, 'CSFLOAT_BUY_ORDER_CANCEL', wrong, nothing);
+const cancelWrong = (context: CsfloatContext, accountId: string, wrong: Reviewed): StepRow =>
+  takeBack(context, 'CSFLOAT_BUY_ORDER_CANCEL', accountId, wrong, nothing);
 
 export const takeUpTerms = (context: CsfloatContext, accountId: string): boolean =>
   takeUpCorrections(context, accountId, buyOrderKinds, takeUp, isEndKnown);
@@ -204,7 +211,7 @@ function takeUpOrder(context: CsfloatContext, hop: StepRow, corrected: StepRow):
       corrected.state === 'FAILED' &&
       actionOf(context, corrected)?.error !== notAppliedError;
     if (isRefused) throw new Error(`${stands}, as its cancel failed: ${corrected.reason}`);
-    const corrects = cancelWrong(context, standing).id;
+    const corrects = cancelWrong(context, hop.account_id, standing).id;
     const params_json = JSON.stringify({ ...terms, corrects });
     steps.update(hop.id, { params_json }, now());
     return;

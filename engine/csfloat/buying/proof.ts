@@ -135,12 +135,14 @@ function reconcileCreate(context: CsfloatContext, hop: StepRow, action: ActionRo
     takeBackUnwanted(context, hop, placed.order_id);
     return;
   }
-  if (namedOrderId(attempt) !== undefined) {
+  const namedId = namedOrderId(attempt);
+  if (namedId !== undefined) {
     const book = database.latestCompleteObservation(accountId, BOOK);
     if (book === undefined || !provesAbsence(context, action, book)) return;
     const reason =
       'CSFloat answered with the new order, which left the book before a CSFloat read showed it: it filled at once or was cancelled';
     settleChange(context, hop, action, book.id, reason);
+    takeBackUnwanted(context, hop, namedId);
     return;
   }
   const proof = absenceProof(context, action, BOOK);
