@@ -19,7 +19,7 @@ import {
 } from './applied-worth.ts';
 import { currencyOfRow, type Wallets } from './pricing.ts';
 import type { StagingAction, WorkedPrice, WorkspaceRow } from './staging.ts';
-import type { StrategyId } from './strategies.ts';
+import { type StrategyId, WITHOUT_BOOK } from './strategies.ts';
 
 /** What the buyer pays, or a reason that completes "3 …". */
 type StrategyOutcome = { cents: number } | { skip: string };
@@ -111,7 +111,7 @@ export function bookOutcomes(
     // A ruby would go at the price of the cheapest phase.
     if (phase) return { skip: 'with a phase that its book does not tell apart' };
     const book = name ? books.get(bookKey(accountId, name))?.book : null;
-    if (!name || !book) return { skip: 'without a Steam book yet' };
+    if (!name || !book) return { skip: WITHOUT_BOOK };
     const currency = currencyOfRow(row, wallets);
     if (book.currency !== currency) {
       const code = currencyCodeOf(currency) || 'an unknown currency';
@@ -195,11 +195,21 @@ export function floatOutcomes(
 /** The action that writes the outcomes into the rows. */
 export function applyStrategy(id: StrategyId, outcomes: Outcomes): StagingAction {
   const prices = new Map<string, WorkedPrice>();
-  const skipped = new Map<string, number>();
+  const skipped = new Map<string, string[]>();
   for (const [{ key, venue, price, basis, money }, outcome] of outcomes) {
     if ('cents' in outcome) prices.set(key, { cents: outcome.cents, venue, price, basis, money });
-    else skipped.set(outcome.skip, (skipped.get(outcome.skip) ?? 0) + 1);
+    else {
+      const keys = skipped.get(outcome.skip) ?? [];
+      keys.push(key);
+      skipped.set(outcome.skip, keys);
+    }
   }
-  const applied = { id, priced: prices.size, total: outcomes.size, skipped: [...skipped] };
+  const applied = {
+    id,
+    priced: prices.size,
+    total: outcomes.size,
+    skipped: [...skipped].map(([reason, keys]) => [reason, keys.length] as const),
+    bookless: skipped.get(WITHOUT_BOOK) ?? [],
+  };
   return { kind: 'priced', applied, prices };
 }

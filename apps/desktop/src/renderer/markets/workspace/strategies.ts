@@ -33,11 +33,25 @@ export interface AppliedStrategy {
   total: number;
   /** In the order in which the reasons first occurred. */
   skipped: readonly (readonly [reason: string, count: number])[];
+  /** The rows that were left for want of a book. */
+  bookless: readonly string[];
 }
 
-export function appliedCaption({ id, priced, total, skipped }: AppliedStrategy): string {
+export const WITHOUT_BOOK = 'without a Steam book yet';
+
+/** `ready` rows were left for want of a book that has come since. */
+export function appliedCaption(applied: AppliedStrategy, ready = 0): string {
+  const { id, priced, total, skipped } = applied;
+  const left = skipped.flatMap(([reason, count]): (readonly [string, number])[] =>
+    reason === WITHOUT_BOOK
+      ? [
+          [reason, count - ready],
+          ['can be priced now', ready],
+        ]
+      : [[reason, count]],
+  );
   return [
     `${STRATEGIES[id].label}: ${priced.toLocaleString()} of ${total.toLocaleString()} priced`,
-    ...skipped.map(([reason, count]) => `${count.toLocaleString()} ${reason}`),
+    ...left.flatMap(([reason, count]) => (count > 0 ? `${count.toLocaleString()} ${reason}` : [])),
   ].join(' · ');
 }
