@@ -41,11 +41,23 @@ export function correctOldPrice(context: CsfloatContext, wish: PriceWish): Met {
   const isTheSame = (hop: StepRow) => listingTermsOf(context, hop).priceCents === wish.priceCents;
   const met = correct(context, wishes, isTheSame, ON_ITS_WAY);
   const leaving = open.find(isTakingOff);
-  if (leaving === undefined || met.refusal !== undefined) return met;
+  if (met.refusal !== undefined) return met;
+  if (leaving === undefined) return isToBeRetrieved(context, wish, met) ? {} : met;
   if (wish.priceCents === null)
     return isHopUnsent(context.database, leaving) ? {} : { refusal: ON_ITS_WAY };
   // A delisting of its own gives way to a new price, or keeps it from being taken on.
   return listingTermsOf(context, leaving).corrects === undefined ? met : { corrects: leaving.id };
+}
+
+/** What was to take the item out of its storage unit has been given up with the earlier price. */
+function isToBeRetrieved(
+  { database, steps }: CsfloatContext,
+  { accountId, localId }: PriceWish,
+  { corrects }: Met,
+): boolean {
+  const corrected = steps.step(corrects ?? '');
+  const isStored = database.itemByLocalId(accountId, localId ?? '')?.location === 'CASKET';
+  return isStored && corrected !== undefined && isFinalStep(corrected);
 }
 
 /** What is still to price the item or the listing, or to take it off, the latest last. */

@@ -236,3 +236,16 @@ test('what comes out must fit into main inventory', async () => {
     ]),
   );
 });
+
+test.each([900, 90_000])(
+  'an item that has yet to leave its storage unit is listed at the price asked for last (%i)',
+  async (priceCents) => {
+    const { rig, csfloat, list, ended } = await openAnnasDesk();
+    // Other work of the account keeps the retrieval waiting.
+    void rig.engine.context.locks.run('anna', () => rig.clock.sleep(60_000));
+    await list(['201'], 900);
+    await rig.clock.forward(1000);
+    expect((await ended(await list(['201'], priceCents), 30 * 60_000)).at(-1)).toBe('CREATE DONE');
+    expect(csfloat.stall('anna').map(({ price }) => price)).toEqual([priceCents]);
+  },
+);
