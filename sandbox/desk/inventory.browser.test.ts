@@ -15,7 +15,7 @@ let desk: OpenDesk;
 let page: Page;
 
 beforeAll(async () => {
-  desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
+  desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'), { maker: false });
   page = desk.page;
 });
 

@@ -54,7 +54,7 @@ async function workOf(kind: string, of = accountId) {
 beforeAll(async () => {
   server = await serveWindow({ extended: true });
   vi.stubEnv('KESTROVA_WINDOW_URL', `${server.address}index.html`);
-  desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
+  desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'), { maker: false });
   page = desk.page;
   await signIn(page, 'cora', 'K3STR');
   await signIn(page, accountId);
