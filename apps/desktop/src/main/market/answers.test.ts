@@ -364,6 +364,18 @@ test('"Price" tells the wears of one skin apart', async () => {
   });
 });
 
+test('"Price" waits for no wear that nobody holds', async () => {
+  const wellWorn = 'AK-47 | Redline (Well-Worn)';
+  const { ask, accountIds, host, clock } = await openShell({ ada: [MINIMAL_WEAR, wellWorn] });
+  const unpriced = async (...names: string[]) => {
+    const rows = names.map((name) => priceRowOf(name, 900));
+    host.store.putPriceSnapshot(snapshotOf(rows), clock.text(), null);
+    return ask({ type: 'inventory.page', accountIds, sort: 'price' });
+  };
+  expect(await unpriced(MINIMAL_WEAR)).toMatchObject({ unpricedKinds: 1 });
+  expect(await unpriced(MINIMAL_WEAR, wellWorn)).toMatchObject({ unpricedKinds: 0 });
+});
+
 test('a tile tells what its stickers add', async () => {
   const rifle = itemNamed('5', FIELD_TESTED);
   for (const slot of [0, 1, 2, 3]) rifle.attributes[113 + 4 * slot] = uint32(37);

@@ -78,11 +78,15 @@ export async function priceOrder(
   const groups = await groupsToOrder(ask, accountIds, filter, 'price');
   // A unit costs the same whoever holds it, so one position speaks for its kind.
   const kinds = new Map<string, InventoryPositionRow>();
+  // Between the best and the worst copy there may be none, and its price would never come.
+  const held = new Set<string>();
   await inPieces(groups, (some) => {
     for (const group of some) {
-      for (const wear of wearsOf(group)) {
+      const wears = wearsOf(group);
+      for (const [at, wear] of wears.entries()) {
         const key = bandKey(group.matchKey, wear.wearBand);
         if (!kinds.has(key)) kinds.set(key, { ...group, ...wear, floats: [] });
+        if (at === 0 || at === wears.length - 1) held.add(key);
       }
     }
   });
@@ -90,7 +94,10 @@ export async function priceOrder(
   const { positions } = await valuePositions(inputs);
   return {
     keyOrder: priceOrderKeys(positions, inputs.base, inputs.fx),
-    unpricedKinds: positions.filter((position) => lacksRead(position, inputs.base)).length,
+    unpricedKinds: positions.filter(
+      (position) =>
+        held.has(bandKey(position.matchKey, position.wearBand)) && lacksRead(position, inputs.base),
+    ).length,
   };
 }
 
