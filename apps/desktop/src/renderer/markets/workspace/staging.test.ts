@@ -68,7 +68,9 @@ test('a figure for every row passes by what was left when others were sent, unti
   expect(prices(played(refused, spread('0.80')))).toEqual(['', '', '0.80']);
   const later = played(refused, { kind: 'stage', entries: [entry('gloves')] }, spread('400'));
   expect([prices(later), later.bulk.passedBy]).toEqual([['', '', '0.70', '400'], 2]);
-  // Who picks it again means it.
+  const along = { kind: 'stage', entries: [entry('knife'), entry('agent')] } as const;
+  expect(prices(played(refused, along, spread('2')))).toEqual(['', '', '0.70', '2']);
+  // Who picks it again by itself means it.
   const again = played(later, { kind: 'stage', entries: [entry('knife')] }, spread('500'));
   expect(prices(again)).toEqual(['', '500', '0.70', '500']);
 });

@@ -367,10 +367,15 @@ function staged(
 ): WorkspaceState {
   const bulk = state.rows.length === 0 ? BULK_EMPTY : state.bulk;
   const rows = new Map(state.rows.map((row) => [row.key, row]));
+  // What was left is still selected, and may only have come along with what is picked now.
+  const isPickedAgain = entries.every(({ key }) => rows.has(key));
   for (const entry of new Map(entries.map((given) => [given.key, given])).values()) {
     const row = rows.get(entry.key);
     if (row === undefined) rows.set(entry.key, joining(seed(entry), bulk, wallets));
-    else if (isShown(row)) rows.set(entry.key, { ...restage(row, entry, wallets), behind: 0 });
+    else if (isShown(row)) {
+      const newer = restage(row, entry, wallets);
+      rows.set(entry.key, isPickedAgain ? { ...newer, behind: 0 } : newer);
+    }
   }
   return { rows: [...rows.values()], open: true, bulk };
 }
