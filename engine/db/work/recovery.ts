@@ -3,8 +3,9 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { rejectPurchase } from '#engine/db/purchases/endings.ts';
 import { openPurchases, wasPurchaseSent } from '#engine/db/purchases/purchases.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
+import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import { settleCommand } from './commands.ts';
+import { isTakenBackSql, settleCommand } from './commands.ts';
 import { refuse } from './mirror.ts';
 
 const DELETE_UNCAPTURED = sql`DELETE FROM command WHERE kind = 'SELECTION' AND preparing = 1`;
@@ -46,6 +47,23 @@ const NEVER_ENDED = sql`
     AND EXISTS (SELECT 1 FROM work_step WHERE command_id = command.id)
 `;
 
+// An older version of the desk did not note on a listing that it was stopped before Steam had answered.
+const NOTE_TAKEN_BACK = sql`
+  UPDATE work_step SET params_json = json_set(params_json, '$.isTakenBack', json('true'))
+  WHERE id IN (
+    SELECT hop.id
+    FROM account
+    CROSS JOIN work_step AS hop INDEXED BY work_step_account_state
+      ON hop.account_id = account.id AND hop.state IN ${openStepStatesSql}
+    JOIN command ON command.id = hop.command_id
+    WHERE hop.kind = 'LIST' AND ${isTakenBackSql(sql`command`)}
+      AND (
+        SELECT outcome IS NOT 'SUBMITTED' FROM attempt
+        WHERE action_id = hop.action_id ORDER BY rowid DESC LIMIT 1
+      )
+  )
+`;
+
 const LEAVE_TO_RETRIES = sql`
   UPDATE action SET resolution = 'OBSERVED_NOT_APPLIED' WHERE id = ? AND state = 'READY'
 `;
@@ -73,6 +91,7 @@ export function recoverInterruptedActions(record: RecordConnection, now: string)
     for (const id of record.statement<[], string>(NEVER_ENDED).pluck().all()) {
       settleCommand(record, id);
     }
+    record.statement(NOTE_TAKEN_BACK).run();
     for (const { id } of listAccounts(record)) {
       for (const purchase of openPurchases(record, id)) {
         if (!wasPurchaseSent(record, purchase)) rejectPurchase(record, purchase, NEVER_SENT, now);
