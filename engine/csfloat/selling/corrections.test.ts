@@ -99,6 +99,18 @@ test.each([
   },
 );
 
+test('a wrong price that CSFloat confirms after its correction was stopped is taken off', async () => {
+  const { rig, web, ask, prices } = await openPricedDesk('reprice');
+  web.latencyMs = 20_000;
+  await ask(900);
+  await rig.until(() => prices().includes(900));
+  const commandId = await ask(90_000);
+  await rig.ask({ type: 'command.stop', commandId });
+  web.latencyMs = 150;
+  await rig.clock.forward(10 * MINUTE_MS);
+  expect(prices()).toEqual([]);
+});
+
 test('a wrong price of an item that could not be told is taken off, as it can not be listed anew', async () => {
   const unknown = { asset_id: '777', float_value: 0.5, paint_seed: 3 };
   const { web, ask, ended, prices } = await openPricedDesk('reprice', unknown);

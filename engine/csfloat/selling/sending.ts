@@ -147,7 +147,7 @@ function settleOnAnswer(
   action: ActionRow,
   answer: MutationAnswer,
 ): number | null {
-  const { connections, database, ledger } = context;
+  const { connections, database, ledger, steps } = context;
   const { account_id: accountId } = hop;
   const returned = returnedCsfloatListing(answer);
   const attempt = database.latestAttempt(action.id);
@@ -163,7 +163,8 @@ function settleOnAnswer(
     started_at,
     finished_at,
   );
-  if (observationId !== null) judge(context, hop, action);
+  // Its trader may have asked for another price since it went out.
+  if (observationId !== null) judge(context, steps.step(hop.id) ?? hop, action);
   return observationId;
 }
 
