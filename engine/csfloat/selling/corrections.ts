@@ -21,7 +21,7 @@ const ON_ITS_WAY =
   'Item already has this very change on its way; a CSFloat read has to settle it first';
 
 /** What a person wants for an item now. */
-export interface PriceWish {
+interface PriceWish {
   accountId: string;
   /** Null for the item of a listing that could not be told. */
   localId: string | null;

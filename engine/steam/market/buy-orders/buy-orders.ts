@@ -109,49 +109,54 @@ export class BuyOrderService {
     request: BuyOrderRequest,
     decided: Decided,
   ): Promise<EngineAnswerTo<'buyOrder.create'> | undefined> {
-    const { database, now } = this.context;
-    const { marketHashName: hashName, priceTotalCents: reservationCents } = request;
-    const { commandId, authority } = decided;
-    const answer = (waiting: StepRow) => {
-      const { id, reason: error } = waiting;
-      const state = isFinalStep(waiting) ? 'FAILED' : 'READY';
-      return { id, state, resolution: null, error, outcome: null } as const;
-    };
-    const admitted = () => this.admitted(accountId, CREATE, decided);
+    if (decided.authority === 'STRATEGY') return undefined;
+    const known = () => this.admitted(accountId, CREATE, decided);
+    if (known() === undefined) await this.stopOldTerms(accountId, request);
+    const hop = this.context.database.transaction(
+      () => known() ?? this.waitForEarlier(accountId, request, decided),
+    );
+    if (hop?.action_id !== null) return undefined;
     // One that was given up before it was sent is not placed when its request comes again.
-    const answerKnown = (known: StepRow) => (known.action_id === null ? answer(known) : undefined);
-    const known = admitted();
-    if (known) return answerKnown(known);
-    if (authority === 'STRATEGY') return undefined;
-    const out = changeOut(database, accountId, orderKey(hashName));
+    const state = isFinalStep(hop) ? 'FAILED' : 'READY';
+    return { id: hop.id, state, resolution: null, error: hop.reason, outcome: null };
+  }
+
+  /** Stops the order for the item that is out, unless it is the very one that is asked for. */
+  private async stopOldTerms(accountId: string, request: BuyOrderRequest): Promise<void> {
+    const { database, now } = this.context;
+    const out = changeOut(database, accountId, orderKey(request.marketHashName));
     const hop = out?.step_id ? step(database, out.step_id) : undefined;
-    if (out && hop) {
-      if (!isTakenBack(database, hop.command_id)) {
-        // Whoever asks for the very same again still wants this one.
-        if (this.asksFor(out, request)) {
-          throw new AdmissionRefused(
-            'NAME_IN_FLIGHT',
-            'Steam may just have placed this very buy order; wait until Steam shows it',
-          );
-        }
-        stopCommand(database, hop.command_id, now());
+    if (!out || !hop) return;
+    if (!isTakenBack(database, hop.command_id)) {
+      // Whoever asks for the very same again still wants this one.
+      if (this.asksFor(out, request)) {
+        throw new AdmissionRefused(
+          'NAME_IN_FLIGHT',
+          'Steam may just have placed this very buy order; wait until Steam shows it',
+        );
       }
-      // The answer to one that waited for the phone may be about to come. Whoever asks later waits behind.
-      await this.inTurn(out.id, async () => {});
+      stopCommand(database, hop.command_id, now());
     }
-    return database.transaction(() => {
-      const known = admitted();
-      if (known) return answerKnown(known);
-      for (const earlier of this.waiting(accountId, hashName)) {
-        this.work.end(earlier, { state: 'FAILED', reason: SUPERSEDED_REASON }, now());
-      }
-      if (!this.isEarlierThere(accountId, hashName)) return undefined;
-      const params = { request, reservationCents, hashName };
-      const about = { accountId, targetId: hashName, kind: CREATE.hop, params, now: now() };
-      const added = this.work.lone(CREATE.hop, about, authority, commandId);
-      this.work.update(added.id, { reason: WAITS_FOR_EARLIER }, now());
-      return answer({ ...added, reason: WAITS_FOR_EARLIER });
-    });
+    // The answer to one that waited for the phone may be about to come. Whoever asks later waits behind.
+    await this.inTurn(out.id, async () => {});
+  }
+
+  /** Keeps an order until no earlier one for the item is there. Answers nothing where none is. */
+  private waitForEarlier(
+    accountId: string,
+    request: BuyOrderRequest,
+    { commandId, authority }: Decided,
+  ): StepRow | undefined {
+    const { now } = this.context;
+    const { marketHashName: hashName, priceTotalCents: reservationCents } = request;
+    for (const earlier of this.waiting(accountId, hashName)) {
+      this.work.end(earlier, { state: 'FAILED', reason: SUPERSEDED_REASON }, now());
+    }
+    if (!this.isEarlierThere(accountId, hashName)) return undefined;
+    const params = { request, reservationCents, hashName };
+    const about = { accountId, targetId: hashName, kind: CREATE.hop, params, now: now() };
+    const reason = WAITS_FOR_EARLIER;
+    return this.work.lone(CREATE.hop, { ...about, reason }, authority, commandId);
   }
 
   /** The orders that wait for the end of an earlier one, and have no action yet. */
