@@ -65,25 +65,26 @@ describe.each([
     await expect.poll(total).toBe(await worthOfAll());
   });
 
-  test.runIf(maker)('then the page rests: its own reads call for no more', async () => {
-    // Fetching a curve for every skin would keep it busy for minutes.
-    await act(folder, 'arrange', 'float-curve', 'limited', 1000);
-    await shows(desk.page, '[aria-label="Float value"][data-state=deferred]');
-    const lastRead = await desk.page.$eval('.inventory-value .panel-header', (header) => {
-      const name = 'read';
-      performance.mark(name);
-      // Every read puts a spinner there.
-      new MutationObserver(() => performance.mark(name)).observe(header, { childList: true });
-      return name;
+  if (maker)
+    test('then the page rests: its own reads call for no more', async () => {
+      // Fetching a curve for every skin would keep it busy for minutes.
+      await act(folder, 'arrange', 'float-curve', 'limited', 1000);
+      await shows(desk.page, '[aria-label="Float value"][data-state=deferred]');
+      const lastRead = await desk.page.$eval('.inventory-value .panel-header', (header) => {
+        const name = 'read';
+        performance.mark(name);
+        // Every read puts a spinner there.
+        new MutationObserver(() => performance.mark(name)).observe(header, { childList: true });
+        return name;
+      });
+      // Longer than the shell and the page together hold a notice back.
+      await desk.page.waitForFunction(
+        (name) =>
+          performance.now() - (performance.getEntriesByName(name).at(-1)?.startTime ?? 0) > 4000,
+        { polling: 250 },
+        lastRead,
+      );
     });
-    // Longer than the shell and the page together hold a notice back.
-    await desk.page.waitForFunction(
-      (name) =>
-        performance.now() - (performance.getEntriesByName(name).at(-1)?.startTime ?? 0) > 4000,
-      { polling: 250 },
-      lastRead,
-    );
-  });
 
   test('a listing that sells moves the total without a press', async () => {
     const { rows } = await invoke<Rows<Named<InventoryRow>>>(desk.page, {
@@ -128,41 +129,42 @@ describe.each([
       .toMatch(new RegExp(finishes.join('|')));
   });
 
-  test.skipIf(maker).each([
-    ['dollars', 1, 3],
-    ['euros', 3, 5],
-    ['yen', 8, 1],
-    ['tenge', 37, 5],
-  ])(
-    'a wallet in %s that Steam answers in other money has a true order and total',
-    async (_money, wallet, place) => {
-      const { page } = desk;
-      await act(folder, 'moveTo', place);
-      await act(folder, 'setWallet', 'quinn', { currency: wallet, balanceCents: 50_000 });
-      await invoke(page, { type: 'wallet.sync', accountId: 'quinn' });
-      const base = currencyById(wallet)?.code;
-      const currency = { base, baseSource: 'chosen', showAccountPagesInBase: false };
-      await invoke(page, { type: 'settings.currency', currency });
-      await storeBooks(folder, ['quinn']);
-      await openSection(page, 'Portfolio');
-      await click(page, '.account-tab ::-p-text(quinn)');
-      const worth = await act(folder, 'worthOfItems', 'quinn', place);
-      await expect.poll(total).toBe(`≈ ${formatAmount(worth, place)}`);
-      await shows(page, `.holdings-chips ::-p-text(no rate for ${base})`);
+  if (!maker)
+    test.each([
+      ['dollars', 1, 3],
+      ['euros', 3, 5],
+      ['yen', 8, 1],
+      ['tenge', 37, 5],
+    ])(
+      'a wallet in %s that Steam answers in other money has a true order and total',
+      async (_money, wallet, place) => {
+        const { page } = desk;
+        await act(folder, 'moveTo', place);
+        await act(folder, 'setWallet', 'quinn', { currency: wallet, balanceCents: 50_000 });
+        await invoke(page, { type: 'wallet.sync', accountId: 'quinn' });
+        const base = currencyById(wallet)?.code;
+        const currency = { base, baseSource: 'chosen', showAccountPagesInBase: false };
+        await invoke(page, { type: 'settings.currency', currency });
+        await storeBooks(folder, ['quinn']);
+        await openSection(page, 'Portfolio');
+        await click(page, '.account-tab ::-p-text(quinn)');
+        const worth = await act(folder, 'worthOfItems', 'quinn', place);
+        await expect.poll(total).toBe(`≈ ${formatAmount(worth, place)}`);
+        await shows(page, `.holdings-chips ::-p-text(no rate for ${base})`);
 
-      const { rows } = await invoke<Rows<Named<InventoryRow>>>(page, {
-        type: 'inventory.page',
-        accountIds: ['quinn'],
-        sort: 'price',
-        pageSize: 250,
-      });
-      const prices = new SimulatedPrices(wallClock, (await act(folder, 'state')).prices);
-      const cents = rows.flatMap(({ marketHashName }) => {
-        const { asks, bids } = (marketHashName && prices.book(marketHashName, place)) || {};
-        return asks?.[0] && bids?.[0] ? Math.round((asks[0][0] + bids[0][0]) / 2) : [];
-      });
-      expect(cents.length).toBeGreaterThan(100);
-      expect(cents).toEqual(cents.toSorted((one, other) => one - other));
-    },
-  );
+        const { rows } = await invoke<Rows<Named<InventoryRow>>>(page, {
+          type: 'inventory.page',
+          accountIds: ['quinn'],
+          sort: 'price',
+          pageSize: 250,
+        });
+        const prices = new SimulatedPrices(wallClock, (await act(folder, 'state')).prices);
+        const cents = rows.flatMap(({ marketHashName }) => {
+          const { asks, bids } = (marketHashName && prices.book(marketHashName, place)) || {};
+          return asks?.[0] && bids?.[0] ? Math.round((asks[0][0] + bids[0][0]) / 2) : [];
+        });
+        expect(cents.length).toBeGreaterThan(100);
+        expect(cents).toEqual(cents.toSorted((one, other) => one - other));
+      },
+    );
 });
