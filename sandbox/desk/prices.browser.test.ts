@@ -1,8 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { wallClock } from '#market/clock.ts';
+import { MARKET_DB_FILE } from '#market/host.ts';
+import { MarketStore } from '#market/store/store.ts';
 import { formatAmount } from '#renderer/lib/money/format.ts';
 import { openSection } from '#renderer/testing/open-section.ts';
 import { click, selectOption } from '#renderer/testing/stage.ts';
@@ -11,6 +13,7 @@ import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page as Rows } from '#shared/answers/page.ts';
 import { currencyById } from '#shared/money/currencies.ts';
 import { bookUnitPrice } from '#shared/money/prices.ts';
+import { patiently } from '#shared/testing.ts';
 import { SimulatedPrices } from '../prices/prices.ts';
 import { marketNameOf } from '../steam/market/names.ts';
 import { act } from './door.ts';
@@ -33,7 +36,7 @@ describe.each([
     await act(folder, 'setWallet', 'cora', { currency: 1, balanceCents: 5000 });
     await act(folder, 'setWallet', 'finn', { currency: maker ? 3 : 1, balanceCents: 9000 });
     await act(folder, 'setWallet', 'quinn', { currency: 1, balanceCents: 1 });
-    if (maker) await signInMember(desk.page);
+    if (maker) await signInForPrices();
     else await storeBooks(folder, accountIds);
     await signIn(desk.page, 'cora', 'K3STR');
     await signIn(desk.page, 'finn');
@@ -45,6 +48,24 @@ describe.each([
     await desk.ended;
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   });
+
+  /** They come with the sign-in, and a computer that was too busy for them asks again an hour later. */
+  async function signInForPrices(): Promise<void> {
+    const misses = () => desk.log().split('prices: not read').length;
+    const before = misses();
+    await signInMember(desk.page);
+    await vi.waitUntil(() => hasPrices() || misses() > before, patiently);
+    if (hasPrices()) return;
+    await invoke(desk.page, { type: 'kestrova.signOut' });
+    await signInForPrices();
+  }
+
+  function hasPrices(): boolean {
+    const store = MarketStore.open(join(folder, MARKET_DB_FILE));
+    const snapshot = store.priceSnapshot('steam');
+    store.close();
+    return Boolean(snapshot);
+  }
 
   const total = () =>
     desk.page.evaluate(() => document.querySelector('.figure-hero .money')?.textContent);
