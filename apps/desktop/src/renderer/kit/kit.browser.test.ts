@@ -85,7 +85,7 @@ test('a tile tells its presses and its keys apart', async () => {
   const page = await stage.openScene('kit');
   const pressed = () => page.$eval('output', (output) => output.textContent);
   const name = 'AK-47 | Case Hardened';
-  const tile = `.tile:has(.name[title="${name}"])`;
+  const tile = `.tile:has(.name [title="${name}"])`;
 
   await click(page, `${tile} .name`);
   expect(await pressed()).toBe(`activate ${name}`);
@@ -95,6 +95,18 @@ test('a tile tells its presses and its keys apart', async () => {
   expect(await pressed()).toBe(`open ${name}`);
   await page.keyboard.press('Space');
   expect(await pressed()).toBe(`activate ${name}`);
+});
+
+test('a name too long for its tile keeps the phase that decides its price', async () => {
+  const page = await stage.openScene('kit');
+  const phase = await page.waitForSelector('.tile .phase');
+  const [name, shown, edge] = await phase!.evaluate((it) => [
+    it.parentElement?.textContent,
+    it.getBoundingClientRect().right,
+    it.closest('.body')?.getBoundingClientRect().right,
+  ]);
+  expect(name).toBe('★ Butterfly Knife | Gamma Doppler — Emerald');
+  expect(shown).toBeLessThan(Number(edge));
 });
 
 test('a picture that never loads ends as such, also where another stood in for it', async () => {

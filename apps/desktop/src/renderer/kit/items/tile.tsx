@@ -1,13 +1,13 @@
 import type { CSSProperties, KeyboardEvent, MouseEvent, ReactNode, SyntheticEvent } from 'react';
 import type { Accessory } from '#shared/answers/accessories.ts';
 import type { LockKind } from '#shared/item-locks.ts';
-import { withoutWear } from '../../lib/words/items.ts';
 import { Avatar } from '../avatar.tsx';
 import { Icon } from '../icon.tsx';
 import { Badge } from '../marks.tsx';
 import { useTabIndex } from '../paged/walk.tsx';
 import { Thumbnail } from '../thumbnail.tsx';
 import { CompactAccessories } from './accessories.tsx';
+import { ItemName } from './name.tsx';
 
 interface ItemTileProps {
   name: string;
@@ -91,8 +91,8 @@ export function ItemTile({
         title={rarity?.name}
       />
       <div className="body">
-        <div className="name cut" title={name}>
-          {withoutWear(name)}
+        <div className="name">
+          <ItemName name={name} />
         </div>
         <div className="sub">{sub}</div>
         {footer && <div className="foot">{footer}</div>}

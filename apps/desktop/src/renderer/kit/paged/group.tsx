@@ -1,6 +1,7 @@
 import type { CSSProperties, ReactNode } from 'react';
 import { UNRESOLVED_REASON } from '../../lib/words/states.ts';
 import { Icon } from '../icon.tsx';
+import { ItemName } from '../items/name.tsx';
 import { Thumbnail } from '../thumbnail.tsx';
 import { useTabIndex } from './walk.tsx';
 
@@ -63,7 +64,7 @@ export function GroupBlock({
                 title={rarity.name}
               />
             )}
-            <span className="cut">{name}</span>
+            <ItemName name={name} withWear />
             {unresolved && (
               <span className="caption">{UNRESOLVED_REASON[unresolved] ?? unresolved}</span>
             )}

@@ -283,7 +283,7 @@ const RECORD = {
 
 const TILES = [
   {
-    name: '★ Butterfly Knife | Doppler',
+    name: '★ Butterfly Knife | Gamma Doppler — Emerald',
     badges: (
       <TileBadge corner="lock" lock="trade" title="Trade-protected until 2 Jan 2027, 09:00">
         <Icon name="lock" size={11} />
