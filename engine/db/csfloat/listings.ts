@@ -5,6 +5,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import type { OrderConfidence } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import {
+  csfloatItemHandedOverSql,
   csfloatItemJustLeftSql,
   csfloatOpenSaleSql,
   csfloatSettledSaleWordsSql,
@@ -86,8 +87,10 @@ const SALE_IS_OVER = sql`
     WHERE sale.account_id = o.account_id AND sale.listing_id = o.venue_order_id AND (
       sale.state_word IN ${csfloatSettledSaleWordsSql}
       OR (
-        (o.local_id IS NULL OR o.asset_id IS NOT @assetId)
-        AND sale.state_word = 'pending' AND ${csfloatTradeSettledSql}
+        sale.state_word = 'pending' AND (
+          (o.local_id IS NULL AND ${csfloatItemHandedOverSql})
+          OR (o.asset_id IS NOT @assetId AND ${csfloatTradeSettledSql})
+        )
       )
     )
   )

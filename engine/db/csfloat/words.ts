@@ -30,6 +30,11 @@ export const csfloatTradeSettledSql = sql`(
   OR json_extract(data_json, '$.verifySaleAt') IS NOT NULL
 )`;
 
+/** What a sale is about lies in no inventory of the seller's: it has left, or Steam holds it for its buyer. */
+export const csfloatItemHandedOverSql = sql`(
+  json_extract(data_json, '$.offerState') IS 11 OR ${csfloatTradeSettledSql}
+)`;
+
 // Sales and orders pile up for years. An index holds the few of each of these kinds, and SQLite takes it
 // only for a query that asks in the same words.
 

@@ -4,6 +4,7 @@ import { CsfloatLedger } from '../csfloat/csfloat-ledger.ts';
 import { closeOrder } from '../orders/endings.ts';
 import { order } from '../orders/orders.ts';
 import { noon, openTestRecord, putAccount, putItem, putObservation, putRow } from '../testing.ts';
+import { AssetEvidenceStore } from '../trades/evidence.ts';
 import { adoptCommand } from '../work/commands.ts';
 import { insertStep } from '../work/steps.ts';
 import { type Consent, type ItemUse, itemUseRefusal } from './use-guards.ts';
@@ -112,15 +113,52 @@ test('a sale of an item we could not tell stands in the way of promises only', (
   const unknown = { ...item, assetId: 'elsewhere' };
   sell(unknown);
   expect(refusal('csfloat-list')).toBe(
-    'Item is owed to a CSFloat buyer (trade 40); send it on CSFloat first',
+    'Item may be the one owed to a CSFloat buyer (trade 40); send that one first, or end that sale on CSFloat',
   );
   expect(refusal('account-transfer')).toBeNull();
   expect(refusal('storage')).toBeNull();
+  // Steam holds it for its buyer.
+  sell(unknown, 11);
+  expect(refusal('csfloat-list')).toBeNull();
   sell(unknown, 3);
   expect(refusal('csfloat-list')).toBeNull();
   list('listed', unknown, '901');
-  expect(refusal('csfloat-list')).toBe('CSFloat listing 901 has unresolved item identity');
+  expect(refusal('csfloat-list')).toBe(
+    'Item may be the one for sale on CSFloat in listing 901; take that listing off first',
+  );
 });
+
+test.each<[string, object, object, 'free' | 'barred']>([
+  ['of another kind', {}, { defIndex: 8 }, 'free'],
+  ['alike, neither with a wear', { paint_wear: null }, {}, 'barred'],
+  ['of another wear', { paint_wear: 0.25 }, { floatValue: 0.251 }, 'free'],
+  [
+    'of the same wear, told with fewer digits',
+    { paint_wear: 0.25 },
+    { floatValue: 0.2500001 },
+    'barred',
+  ],
+  ['whose wear CSFloat does not tell', { paint_wear: 0.25 }, {}, 'barred'],
+  ['whose wear the game does not tell', { paint_wear: null }, { floatValue: 0.25 }, 'barred'],
+  ['that CSFloat calls by another name', {}, { marketHashName: 'Sticker | B' }, 'free'],
+])(
+  'what CSFloat offers or has sold may be any item it fits: one %s',
+  (_which, held, told, verdict) => {
+    putItem(record, 'anna', 'i2', { asset_id: 'a2', def_index: 7, quality: 4, ...held });
+    const stated = { ...item, marketHashName: 'Sticker | A', assetId: 'a2' };
+    const look = putObservation(record, 'anna', 'csfloat-inventory');
+    new AssetEvidenceStore(record).observeCsfloat('anna', [stated], look);
+    const isFree = () =>
+      itemUseRefusal(record, 'anna', 'i2', 'steam-list', record.now()) === null ? 'free' : 'barred';
+    const unknown = { ...stated, assetId: 'elsewhere', ...told };
+    list('listed', unknown);
+    expect(isFree()).toBe(verdict);
+    list('delisted', unknown);
+    expect(isFree()).toBe('free');
+    sell(unknown);
+    expect(isFree()).toBe(verdict);
+  },
+);
 
 test('a listing closed by hand lets go of its item until CSFloat says something new', () => {
   list('frozen');
@@ -142,9 +180,11 @@ test('a listing closed by hand lets go of its item until CSFloat says something 
 test('a sold listing of an item we could not tell stands in the way until its sale is over', () => {
   const unknown = { ...item, assetId: 'elsewhere' };
   list('sold', unknown);
-  expect(refusal('csfloat-list')).toBe('CSFloat listing 900 has unresolved item identity');
+  const isSold =
+    'Item may be the one sold on CSFloat in listing 900; refresh the CSFloat sales first';
+  expect(refusal('csfloat-list')).toBe(isSold);
   sell(unknown, 3, '40', '900', 'queued');
-  expect(refusal('csfloat-list')).toBe('CSFloat listing 900 has unresolved item identity');
+  expect(refusal('csfloat-list')).toBe(isSold);
   sell(unknown, 3, '40', '900', 'verified');
   expect(refusal('csfloat-list')).toBeNull();
 });

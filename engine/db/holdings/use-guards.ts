@@ -90,7 +90,9 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
     case 'csfloat-sale':
       return {
         bars: holder.isIdentified ? [...promises, ...moves] : promises,
-        refusal: `Item is owed to a CSFloat buyer (trade ${holder.tradeId}); send it on CSFloat first`,
+        refusal: holder.isIdentified
+          ? `Item is owed to a CSFloat buyer (trade ${holder.tradeId}); send it on CSFloat first`
+          : `Item may be the one owed to a CSFloat buyer (trade ${holder.tradeId}); send that one first, or end that sale on CSFloat`,
         consent: 'csfloat-owed',
       };
     case 'csfloat-listing': {
@@ -104,7 +106,7 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
         bars: holder.isIdentified ? [...promises, ...moves] : promises,
         refusal: holder.isIdentified
           ? (isListed && listed) || committed
-          : `CSFloat listing ${listingId} has unresolved item identity`,
+          : refusalOfLikeness(listingId, word),
         consent: isListed ? 'csfloat-listed' : 'csfloat-owed',
       };
     }
@@ -144,6 +146,18 @@ function refusalOfListing(holder: Extract<Holder, { kind: 'steam-listing' }>): s
   return holder.isShown
     ? `Item is listed on the Steam market (listing ${holder.listingId}); delist it first`
     : 'Item has a Steam sell order no walk has explained yet; refresh the market first';
+}
+
+/** For an item that what CSFloat tells of another fits as well. */
+function refusalOfLikeness(listingId: string, word: string): string {
+  switch (word) {
+    case 'listed':
+      return `Item may be the one for sale on CSFloat in listing ${listingId}; take that listing off first`;
+    case 'sold':
+      return `Item may be the one sold on CSFloat in listing ${listingId}; refresh the CSFloat sales first`;
+    default:
+      return `Item may be the one of CSFloat listing ${listingId} (${word}); close that listing under Records first`;
+  }
 }
 
 function remedyOf(status: OfferStatus): string {

@@ -51,7 +51,7 @@ const CSFLOAT = sql`
 
 type StoredCsfloatEvidence = Omit<CsfloatEvidence, 'item'> & { detail_json: string };
 
-function csfloat(
+export function csfloatEvidence(
   record: RecordConnection,
   accountId: string,
   assetId: string,
@@ -185,7 +185,7 @@ function asFlag(value: boolean): 0 | 1 {
 /** What sources other than the game coordinator say of the assets an account holds. */
 export class AssetEvidenceStore extends RecordStore {
   readonly community = on(this.record, communityEvidence);
-  readonly csfloat = on(this.record, csfloat);
+  readonly csfloat = on(this.record, csfloatEvidence);
   readonly csfloatHeld = on(this.record, csfloatHeld);
   readonly observeCommunity = on(this.record, observeCommunity);
   readonly observeCsfloat = on(this.record, observeCsfloat);
