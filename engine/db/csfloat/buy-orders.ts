@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { writeNews } from '#engine/db/orders/news.ts';
 import { liveOrderSql, order, type VenueOrderRow } from '#engine/db/orders/orders.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
@@ -201,6 +202,8 @@ const PUT_PROPERTIES = sql`
     observation_id = excluded.observation_id
 `;
 
+const STANDING = sql`${ORDERS} AND o.account_id = ?`;
+
 /** Applies a complete read of the account's buy orders: what it lacks has ended. */
 export function observeBuyOrders(
   record: RecordConnection,
@@ -209,30 +212,31 @@ export function observeBuyOrders(
   orders: readonly CsfloatBuyOrder[],
   now: string,
 ): void {
-  record.transaction(() => {
+  const told = () => record.statement(STANDING).all(accountId);
+  const fold = () => {
     const shown = JSON.stringify(orders.map((order) => order.orderId));
     record.statement(END).run({ accountId, observationId, now, shown });
-    for (const told of orders) {
-      const { orderId, createdAt, bought } = told;
+    for (const placed of orders) {
+      const { orderId, createdAt, bought } = placed;
       // One that the last list left out has gone on buying.
       const before = order(record, accountId, orderId);
       if (before) noteFill(record, accountId, before, bought, now);
       record.statement(PUT_ORDER).run({
         accountId,
         orderId,
-        hashName: told.marketHashName,
-        priceCents: told.priceCents,
+        hashName: placed.marketHashName,
+        priceCents: placed.priceCents,
         currency: CSFLOAT_CURRENCY,
-        quantity: told.quantity,
+        quantity: placed.quantity,
         bought,
         openedAt: createdAt || now,
         observationId,
       });
-      const properties = told.properties && JSON.stringify(told.properties);
+      const properties = placed.properties && JSON.stringify(placed.properties);
       record
         .statement(PUT_PROPERTIES)
         .run({ accountId, orderId, properties, createdAt, observationId });
     }
-    touch(record, accountId, 'venue_order');
-  });
+  };
+  record.transaction(() => writeNews(record, accountId, told, fold));
 }

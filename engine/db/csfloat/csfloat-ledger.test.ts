@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { revisionMarks } from '#engine/db/reads/revisions.ts';
 import { updateStep } from '#engine/db/work/steps.ts';
 import { putAction, putChain, sendAction } from '#engine/db/work/testing.ts';
 import type { CsfloatBuyOrder, CsfloatListing, CsfloatTrade } from '#shared/venues/csfloat.ts';
@@ -185,6 +186,27 @@ const buyOrder = (values: Partial<CsfloatBuyOrder> = {}): CsfloatBuyOrder => ({
   properties: { max_float: 0.1 },
   raw: null,
   ...values,
+});
+
+test.each<[string, (told: number) => void]>([
+  ['stall', (priceCents) => ledger.observeStall('anna', stall(), [listing({ priceCents })])],
+  [
+    'stall that then holds nothing',
+    (left) => ledger.observeStall('anna', stall(), [listing()].slice(left)),
+  ],
+  [
+    'buy orders',
+    (bought) => ledger.observeBuyOrders('anna', stall(), [buyOrder({ bought })], noon),
+  ],
+])('a look at the %s makes sums and pages anew only if it shows something new', (_what, look) => {
+  const revision = () =>
+    revisionMarks(record, ['anna']).find(({ surface }) => surface === 'venue_order')?.revision;
+  const isNews = [0, 0, 1, 1].map((told) => {
+    const before = revision();
+    look(told);
+    return revision() !== before;
+  });
+  expect(isNews).toEqual([true, false, true, false]);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { instantOf } from '#engine/db/instants.ts';
+import { writeNews } from '#engine/db/orders/news.ts';
 import { liveSellSql } from '#engine/db/orders/orders.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import {
@@ -7,7 +8,6 @@ import {
   type ObservationRow,
   observation,
 } from '#engine/db/reads/observations.ts';
-import { touch } from '#engine/db/reads/revisions.ts';
 import type { OrderConfidence, OrderState } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
@@ -101,6 +101,11 @@ const PUT_WORDS = sql`
     observation_id = excluded.observation_id
 `;
 
+const TOLD = sql`
+  SELECT * FROM venue_order JOIN csfloat_order USING (account_id, order_id)
+  WHERE account_id = ? AND order_id = ?
+`;
+
 /**
  * Writes a listing as CSFloat stated it. Answers false when the statement is older than CSFloat's
  * own answer to a price change, and so may show the price from before.
@@ -113,7 +118,8 @@ export function publishContract(
 ): boolean {
   const read = observation(record, accountId, observationId);
   if (!read) throw new Error(`Observation ${observationId} belongs to another account`);
-  return record.transaction(() => {
+  const told = () => record.statement(TOLD).get(accountId, listing.listingId);
+  const write = () => {
     if (listing.state === 'listed' && !isAnswerObservation(read)) {
       const answer = lastAnswer(record, accountId, listing.listingId);
       if (answer) {
@@ -150,9 +156,9 @@ export function publishContract(
       createdAt,
       observationId,
     });
-    touch(record, accountId, 'venue_order');
     return true;
-  });
+  };
+  return record.transaction(() => writeNews(record, accountId, told, write));
 }
 
 /** Notes that CSFloat shows another price than it answered with, when no change of ours explains it. */
@@ -228,6 +234,11 @@ const RESTATE = sql`
     AND observation_id = @statedAt
 `;
 
+const IN_SIGHT = sql`
+  SELECT order_id FROM venue_order
+  WHERE account_id = ? AND venue = 'csfloat' AND ${liveSellSql(sql`venue_order`)}
+`;
+
 /** Listings of a walk that were published before its end, under an observation of their own. */
 export interface StatedBefore {
   ids: ReadonlySet<string>;
@@ -245,7 +256,8 @@ export function observeStall(
   listings: readonly StatedListing[],
   before?: StatedBefore,
 ): void {
-  record.transaction(() => {
+  const inSight = () => record.statement(IN_SIGHT).pluck().all(accountId);
+  const fold = () => {
     const shown = JSON.stringify(listings.map((listing) => listing.listingId));
     record.statement(MARK_GONE).run(observationId, accountId, shown);
     const published = before
@@ -256,8 +268,8 @@ export function observeStall(
     const seen = { accountId, observationId, ids: JSON.stringify(published) };
     record.statement(MARK_SEEN).run(seen);
     if (before) record.statement(RESTATE).run({ ...seen, statedAt: before.observationId });
-    touch(record, accountId, 'venue_order');
-  });
+  };
+  record.transaction(() => writeNews(record, accountId, inSight, fold));
 }
 
 const HAS_LISTINGS = sql`
@@ -291,11 +303,12 @@ export function observeHiddenStall(
   accountId: string,
   observationId: number,
 ): void {
-  record.transaction(() => {
+  const inSight = () => record.statement(IN_SIGHT).pluck().all(accountId);
+  const keep = () => {
     const listed = record.statement<[string], string>(STILL_LISTED).pluck().all(accountId);
     const ids = JSON.stringify(listed);
     record.statement(MARK_GONE).run(observationId, accountId, ids);
     record.statement(KEEP_IN_SIGHT).run({ accountId, observationId, ids });
-    touch(record, accountId, 'venue_order');
-  });
+  };
+  record.transaction(() => writeNews(record, accountId, inSight, keep));
 }

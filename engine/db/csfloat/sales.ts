@@ -1,5 +1,6 @@
 import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { writeNews } from '#engine/db/orders/news.ts';
 import { checkpoint } from '#engine/db/reads/checkpoints.ts';
 import { addEvent, addEventOnce } from '#engine/db/reads/events.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
@@ -304,7 +305,9 @@ export function publishTrade(
   const { tradeToken: _token, listing, ...told } = trade;
   const { raw: _raw, ...stated } = listing;
   const data = JSON.stringify({ ...told, listing: stated });
-  record.transaction(() => {
+  // A unit that is sold, or whose sale has failed, counts otherwise in the sums.
+  const known = () => csfloatTrade(record, accountId, trade.tradeId);
+  const write = () => {
     const again = record
       .statement(SHOW_AGAIN)
       .run(observationId, accountId, trade.tradeId, trade.state, data).changes;
@@ -330,7 +333,8 @@ export function publishTrade(
     if (changes > 0 && !isPurchase) {
       publishContract(record, accountId, stated, observationId);
     }
-  });
+  };
+  record.transaction(() => writeNews(record, accountId, known, write));
 }
 
 const MOVED = sql`

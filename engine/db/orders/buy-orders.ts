@@ -5,6 +5,7 @@ import { sql } from '#engine/db/sql.ts';
 import { walletCurrencyOf } from '#shared/money/currencies.ts';
 import type { BuyOrderStatus, MarketBuyOrder } from '#shared/venues/steam-market.ts';
 import { endNotApplied, endOrder, type OrderDecision } from './endings.ts';
+import { writeNews } from './news.ts';
 import { hasEnded, order as orderById, unendedSql, type VenueOrderRow } from './orders.ts';
 
 const STEAM_BUY = sql`account_id = ? AND venue = 'steam' AND side = 'BUY'`;
@@ -111,7 +112,8 @@ export function observeSteamBuyOrders(
   now: string,
   statuses: ReadonlyMap<string, BuyOrderStatus> = new Map(),
 ): void {
-  record.transaction(() => {
+  const told = () => openSteamBuyOrders(record, accountId);
+  const fold = () => {
     const shown = new Set(buyOrders.map((order) => order.buyOrderId));
     for (const row of openSteamBuyOrders(record, accountId)) {
       const buyOrderId = row.venue_order_id ?? '';
@@ -127,8 +129,8 @@ export function observeSteamBuyOrders(
       .statement<[number, string], { account_id: string; id: string }>(FAILED_REQUESTS)
       .all(observationId, accountId);
     for (const action of failed) endNotApplied(record, action, observationId, now);
-    touch(record, accountId, 'venue_order');
-  });
+  };
+  record.transaction(() => writeNews(record, accountId, told, fold));
 }
 
 function judgeMissing(

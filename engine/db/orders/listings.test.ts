@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { revisionMarks } from '../reads/revisions.ts';
 import type { OrderState, SteamBucket } from '../schema/alphabets.ts';
 import {
   openTestRecord,
@@ -264,4 +265,21 @@ test('a later price change of ours explains another price than Steam stated', ()
   expect(sent(80)).toBe(false);
   sendAction(record, change, 'AMBIGUOUS');
   expect([sent(80), sent(81), sent(80, record.now())]).toEqual([true, false, false]);
+});
+
+test('only a walk that shows something new makes sums and pages anew', () => {
+  const marks = [
+    [seen('1')],
+    [seen('1')],
+    [seen('1', 'ak', 200)],
+    [seen('1', 'ak', 200, 'ON_HOLD')],
+    [seen('1', 'ak', 200, 'ON_HOLD')],
+    [],
+    [],
+  ].map((listings) => {
+    record.clock.forward(10 * MINUTE);
+    walk(...listings);
+    return revisionMarks(record, ['anna']).find(({ surface }) => surface === 'venue_order');
+  });
+  expect(marks.map((mark) => mark?.revision)).toEqual([1, 1, 2, 3, 3, 4, 4]);
 });

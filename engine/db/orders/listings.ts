@@ -10,8 +10,10 @@ import { sql } from '#engine/db/sql.ts';
 import { currentDesiredState, suspendGoal } from '#engine/db/work/goals.ts';
 import { walletCurrencyOf } from '#shared/money/currencies.ts';
 import type { MarketListing } from '#shared/venues/steam-market.ts';
+import { writeNews } from './news.ts';
 import {
   liveSellSql,
+  openSteamListings,
   orderByVenueId,
   type SteamListingRow,
   steamListing,
@@ -84,7 +86,8 @@ export function observeSteamListings(
   listings: readonly BucketedListing[],
   now: string,
 ): PriceContradiction[] {
-  return record.transaction(() => {
+  const told = () => openSteamListings(record, accountId);
+  const fold = () => {
     const times = steamWalkTimes(record, accountId, observationId);
     const contradictions: PriceContradiction[] = [];
     const shown = JSON.stringify(listings.map(({ listing }) => listing.listingId));
@@ -134,9 +137,9 @@ export function observeSteamListings(
     reviewPhoneLimit(record, accountId, { startedAt: times.startedAt, waiting });
     followListings(record, accountId, observationId);
     quarantineDoubles(record, accountId, now);
-    touch(record, accountId, 'venue_order');
     return contradictions;
-  });
+  };
+  return record.transaction(() => writeNews(record, accountId, told, fold));
 }
 
 /**

@@ -146,16 +146,13 @@ export class DeskStore {
   /** Takes what was read. A desk at rest is not drawn for it, but for the ages it shows. */
   follow(read: Partial<Pick<DeskState, Followed>>): void {
     const isNews = (Object.keys(read) as Followed[]).some(
-      (key) => toldBy(read[key], UNDRAWN) !== toldBy(this.state[key], UNDRAWN),
+      (key) => toldBy(read[key]) !== toldBy(this.state[key]),
     );
     this.#state = { ...this.#state, ...read };
     const haveAgesMoved = Date.now() - this.#drawnAtMs >= AGES_MOVE_EVERY_MS;
     if (isNews || haveAgesMoved || this.#isStatusOver(this.#state)) this.#publish(this.#state);
   }
 }
-
-/** Each look at a market makes another revision, and no view is drawn from it. */
-const UNDRAWN = ['itemsRevision'];
 
 type Followed = 'holdings' | 'venues' | 'connections' | 'refreshHolds';
 

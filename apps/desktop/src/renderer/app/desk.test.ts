@@ -450,12 +450,7 @@ test('an account is removed only once the outbox has sent all that it held', asy
 test('a desk at rest is drawn once a minute, though it is polled and looked at more often', async () => {
   const seen = () => ({ observedAt: new Date().toISOString(), settled: true });
   const { desk, shell } = await openDesk(['a'], (prepared) =>
-    prepared.answer({
-      'portfolio.read': () => {
-        const market = seen();
-        return [holdings('a', { market, itemsRevision: market.observedAt })];
-      },
-    }),
+    prepared.answer({ 'portfolio.read': () => [holdings('a', { market: seen() })] }),
   );
   await vi.advanceTimersByTimeAsync(60_000);
   shell.commands.length = 0;
