@@ -40,6 +40,7 @@ import {
   deliverPending,
   followEndedOffer,
   followUnheardSend,
+  isOfferHeld,
   isPartlyUnpaid,
 } from './sending.ts';
 
@@ -281,6 +282,10 @@ export class CsfloatDeliveryService {
       if (takeBack === null) {
         this.followAccepted(delivery);
         followEndedOffer(delivery);
+        // Its seller may cancel the held trade, which only Steam's offers tell.
+        if (isOfferHeld(delivery)) {
+          wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + OFFER_READ_EVERY_MS);
+        }
         continue;
       }
       // The account's next sign-in brings the next pass.
@@ -355,6 +360,8 @@ function wayBack(
   delivery: Delivery,
   end: ReturnType<typeof endOfSale>,
 ): (() => Promise<void>) | null {
+  // The desk can do nothing about a held trade.
+  if (isOfferHeld(delivery)) return null;
   if (end) return () => conclude(delivery, end);
   if (isPartlyUnpaid(delivery)) return () => withdrawPartlyUnpaid(delivery);
   const isLeft = isCancelAsked(delivery) && isOfferOut(delivery) && !isOfferKept(delivery);

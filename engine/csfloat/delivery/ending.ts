@@ -10,7 +10,7 @@ import { BUYER_LEAVES_REASON, OFFER_LEAVES_REASON } from '#shared/answers/work.t
 import { type CsfloatContext, nowMsOf } from '../context.ts';
 import type { Delivery } from './hops.ts';
 import { isDead, lookForOffer, otherSalesIn } from './offers.ts';
-import { adopt, followEndedOffer, settleSend } from './sending.ts';
+import { adopt, followEndedOffer, isOfferHeld, settleSend } from './sending.ts';
 
 const SEND = 'CSFLOAT_SEND';
 const CANCEL_AGAIN_AFTER_MS = 60_000;
@@ -34,7 +34,9 @@ export async function conclude(
   const send = delivery.openHop(SEND);
   if (send === undefined) return;
   const whyStanding = await takeOffersBack(delivery, send, () => true);
-  if (whyStanding === null) {
+  if (isOfferHeld(delivery)) {
+    followEndedOffer(delivery);
+  } else if (whyStanding === null) {
     // Who lost a sale hears of it, unless he has given it up himself. What reached its buyer was taken
     // too late or is on its way back, which Steam's history tells.
     const isGivenUp = delivery.hop('CSFLOAT_CANNOT_DELIVER') !== undefined;

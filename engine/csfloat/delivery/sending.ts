@@ -46,6 +46,9 @@ const ENDINGS: Partial<Record<TradeOfferRow['status'], string>> = {
 function endedOfferText(delivery: Delivery, offer: TradeOfferRow): string {
   const ended = ENDINGS[offer.status] ?? 'The Steam offer ended';
   if (hasEndedForAnother(delivery, offer)) return toSendAgain(delivery, ended);
+  if (offer.escrow_until !== null) {
+    return `${ended}. Steam would hold the next one as well, so cancel the sale on CSFloat, or let it fail.`;
+  }
   const until = untilDeadline(delivery);
   return `${ended}. Send the item from CSFloat's page of the sale${until}, or the sale fails.`;
 }
@@ -85,8 +88,10 @@ export function followEndedOffer(delivery: Delivery): void {
     return;
   }
   if (!isDead(offer)) {
-    if (isPartlyUnpaid(delivery)) tell(partlyUnpaidText);
-    else if (send.reason === partlyUnpaidText) tell(null);
+    const trouble = troubleWith(delivery, offer);
+    // A hold may be over before the sale is.
+    const isPast = send.reason === partlyUnpaidText || offer.status === 'ACCEPTED';
+    if (trouble !== null || isPast) tell(trouble);
     return;
   }
   if (isCancelAsked(delivery)) {
@@ -175,7 +180,7 @@ export function adopt(
   const action = delivery.action(SEND);
   const isUnconfirmed = offer.status === 'PENDING_CONFIRMATION';
   const toConfirm = isUnconfirmed ? 'Confirm the outgoing offer' : null;
-  const reason = isPartlyUnpaid(delivery, offer) ? partlyUnpaidText : toConfirm;
+  const reason = troubleWith(delivery, offer) ?? toConfirm;
   // Without an attempt of its own the action stands for nothing: the seller has sent the offer himself.
   const isOwn = action?.state !== 'FAILED' && action && database.latestAttempt(action.id);
   database.transaction(() => {
@@ -187,6 +192,20 @@ export function adopt(
 
 const partlyUnpaidText =
   'The Steam offer also gives an item that the buyer does not pay for, and is being cancelled. Then send the sold item once more';
+
+/** How an offer that stands would cost its seller an item. */
+function troubleWith(delivery: Delivery, offer: TradeOfferRow): string | null {
+  if (isHeld(offer)) {
+    const until = offer.escrow_until === null ? '' : ` until ${offer.escrow_until}`;
+    return `Steam holds this trade${until}, and CSFloat refunds the buyer before that. Cancel the held trade on Steam, or he gets the item all the same`;
+  }
+  return isPartlyUnpaid(delivery, offer) ? partlyUnpaidText : null;
+}
+
+/** The buyer has accepted it, and Steam keeps the item from him for some days. */
+const isHeld = (offer: TradeOfferRow | undefined): boolean => offer?.status === 'ESCROW';
+
+export const isOfferHeld = (delivery: Delivery): boolean => isHeld(followedOffer(delivery));
 
 /** The buyer can take an item with this one for which he was refunded. */
 export function isPartlyUnpaid(delivery: Delivery, offer = followedOffer(delivery)): boolean {

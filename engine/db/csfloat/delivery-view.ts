@@ -1,6 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import { tradeOffer } from '#engine/db/trades/offers.ts';
+import { type TradeOfferRow, tradeOffer } from '#engine/db/trades/offers.ts';
 import { command } from '#engine/db/work/commands.ts';
 import { type StepRow, stepParams, steps } from '#engine/db/work/steps.ts';
 import type { CsfloatDeliveryState, CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
@@ -35,7 +35,7 @@ export function csfloatDeliveryStatus(
         .map((hop) => hop.updated_at)
         .toSorted()
         .at(-1) ?? first.updated_at,
-    ...(ended(record, trade) ?? underWay(record, focus)),
+    ...((isHeld(record, focus) ? null : ended(record, trade)) ?? underWay(record, focus)),
   };
 }
 
@@ -99,12 +99,20 @@ function underWay(record: RecordConnection, hop: StepRow): Told {
   }
 }
 
+function offerOf(record: RecordConnection, hop: StepRow): TradeOfferRow | undefined {
+  return hop.kind === 'CSFLOAT_SEND' && hop.offer_id !== null
+    ? tradeOffer(record, hop.account_id, hop.offer_id)
+    : undefined;
+}
+
+/** The sale may have ended by then, but its item is still to be saved. */
+const isHeld = (record: RecordConnection, hop: StepRow): boolean =>
+  offerOf(record, hop)?.status === 'ESCROW';
+
 function awaited(record: RecordConnection, hop: StepRow): CsfloatDeliveryState {
-  const offer =
-    hop.kind === 'CSFLOAT_SEND' && hop.offer_id !== null
-      ? tradeOffer(record, hop.account_id, hop.offer_id)
-      : undefined;
+  const offer = offerOf(record, hop);
   if (!offer) return 'AWAITING_OBSERVATION';
+  if (offer.status === 'ESCROW') return 'BLOCKED';
   if (offer.status === 'PENDING_CONFIRMATION') return 'AWAITING_CONFIRMATION';
   return offer.status === 'ACCEPTED' ? 'AWAITING_VERIFICATION' : 'AWAITING_BUYER';
 }

@@ -101,10 +101,22 @@ function accepted({ acceptedAt }: Trade): string {
   return acceptedAt ? ` Accepted ${formatDateTime(acceptedAt)}.` : '';
 }
 
-/** Of a sale whose buyer CSFloat has refunded while he can still have the item, or has it. */
+/** Of a sale whose buyer CSFloat refunds while he can still have the item, or has it. */
 export function describeUnpaid(
-  trade: TradeEntry & { csfloat: readonly Pick<CsfloatTradeMatch, 'role' | 'state' | 'ending'>[] },
+  trade: Pick<TradeEntryDetail, keyof TradeEntry | 'escrowUntil'> & {
+    csfloat: readonly Pick<CsfloatTradeMatch, 'role' | 'state' | 'ending'>[];
+  },
 ): StateLine | null {
+  const isHeld = (trade.tradeStatus ?? trade.offerStatus) === 'ESCROW';
+  if (isHeld && trade.csfloat.some(({ role }) => role === 'sale')) {
+    const when = trade.escrowUntil ? formatDateTime(trade.escrowUntil) : 'when its hold ends';
+    return line(
+      'negative',
+      'alert-triangle',
+      'Cancel this held trade on Steam: CSFloat does not pay for it',
+      `CSFloat refunds the buyer before the hold ends, and Steam still hands him the item ${when}.`,
+    );
+  }
   const refunded = trade.csfloat.filter(
     ({ role, state }) => role === 'sale' && (state === 'failed' || state === 'cancelled'),
   );

@@ -72,6 +72,12 @@ test.each<[Changes, string, 'reversed' | 'unpaid' | null, string | undefined]>([
     null,
     'Cancel this offer: CSFloat has refunded the buyer',
   ],
+  [
+    { ...OPEN, offerStatus: 'ESCROW' },
+    'pending',
+    null,
+    'Cancel this held trade on Steam: CSFloat does not pay for it',
+  ],
   [{ ...ENDED, offerStatus: 'CANCELLED' }, 'failed', null, undefined],
   [
     { stage: 'reversal-period' },
