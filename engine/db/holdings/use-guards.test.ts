@@ -160,6 +160,18 @@ test.each<[string, object, object, 'free' | 'barred']>([
   },
 );
 
+test('once the item of an unknown listing shows, it alone is kept back', () => {
+  const stored = { ...item, assetId: 'stored' };
+  list('listed', stored);
+  expect(refusal('steam-list')).toMatch(/^Item may be the one for sale on CSFloat/);
+  putItem(record, 'anna', 'i2', { asset_id: 'stored', def_index: 7, quality: 4 });
+  list('listed', stored);
+  expect(refusal('steam-list')).toBeNull();
+  expect(itemUseRefusal(record, 'anna', 'i2', 'steam-list', record.now())).toMatch(
+    /^Item is committed to CSFloat listing 900/,
+  );
+});
+
 test('a listing closed by hand lets go of its item until CSFloat says something new', () => {
   list('frozen');
   expect(refusal('storage')).toBe('Item is committed to CSFloat listing 900 (frozen)');
