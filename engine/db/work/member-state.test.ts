@@ -180,7 +180,7 @@ test.each([
   ['SEND', 'ESCROW', 11, 'ESCROW'],
   ['SEND', 'ACCEPTED', 3, 'AWAITING_DELIVERY'],
   ['SEND', 'EXPIRED', 5, 'AWAITING_OBSERVATION'],
-  ['CSFLOAT_SEND', 'ESCROW', 11, 'AWAITING_BUYER'],
+  ['CSFLOAT_SEND', 'ESCROW', 11, 'BLOCKED'],
   ['CSFLOAT_SEND', 'ACCEPTED', 3, 'AWAITING_VERIFICATION'],
 ] as const)('a %s whose offer is %s', (kind, status, stateCode, state) => {
   const seen = putObservation(record, 'anna', 'steam-trade-offers');
