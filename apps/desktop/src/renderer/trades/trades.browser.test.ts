@@ -130,6 +130,8 @@ test('an unexplained order is found by its number and closed by hand, or the ref
       return undefined as never;
     },
   });
+  await typeOver(page, '[aria-label="Find record"]', 'AK-47');
+  await page.waitForSelector('.records .empty ::-p-text(not a name)');
   await typeOver(page, '[aria-label="Find record"]', '4711');
   await page.waitForSelector('.list:not([aria-busy=true]) ::-p-text(1 record)');
   expect(await seriousFaults(page)).toEqual([]);

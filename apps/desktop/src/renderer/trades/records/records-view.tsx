@@ -19,6 +19,9 @@ interface RecordsViewProps {
   accounts: readonly AccountCard[];
 }
 
+const WHAT_IT_FINDS =
+  'The search takes the whole number of an order, event, trade or listing, not a name.';
+
 const recordKey = ({ row, id }: RecordLine) => `${row.accountId}:${id}`;
 
 export function RecordsView({ domain, accountIds, accounts }: RecordsViewProps) {
@@ -63,8 +66,8 @@ export function RecordsView({ domain, accountIds, accounts }: RecordsViewProps) 
       <PagedRows
         load={load}
         rowKey={recordKey}
-        emptyTitle={emptyTitle}
-        emptyHint={emptyHint}
+        emptyTitle={search || state ? 'Nothing matches' : emptyTitle}
+        emptyHint={search ? WHAT_IT_FINDS : state ? undefined : emptyHint}
         render={(record) => (
           <RecordRow
             record={record}
