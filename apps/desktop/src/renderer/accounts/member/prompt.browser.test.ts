@@ -43,6 +43,14 @@ test('the prompt tells why a sign-in failed, goes with one that holds, and never
   expect(await page.$(PROMPT)).toBeNull();
 });
 
+test('Escape puts the prompt off, and no ring is drawn around the page behind it', async () => {
+  const page = await stage.openWindow(await firstStart());
+  await page.waitForSelector(PROMPT);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.content:focus');
+  expect(await page.$(':focus-visible')).toBeNull();
+});
+
 test('"Skip for now" lasts until the next start, the tick beyond it', async () => {
   const shell = await firstStart();
   const page = await stage.openWindow(shell);
