@@ -135,6 +135,12 @@ export class MarketDataHost {
     }
   }
 
+  /** Names whose books may soon be needed, the next one first. One look at each will do. */
+  async readAhead(names: readonly string[]): Promise<void> {
+    await inPieces(names, (some) => this.#scheduler.recall(some));
+    this.#scheduler.setAhead(names);
+  }
+
   #hear(event: BookSchedulerEvent): void {
     const { log, onChange } = this.#options;
     switch (event.kind) {
@@ -195,6 +201,11 @@ export class MarketDataHost {
   ask(name: string): ObservedBook | null {
     this.#scheduler.demand([name]);
     return this.store.book(name);
+  }
+
+  /** Has these read behind all that a view shows. */
+  askInTurn(names: readonly string[]): void {
+    this.#scheduler.demandInTurn(names);
   }
 
   /** A new book; the stored one when that takes too long or fails. */

@@ -105,7 +105,7 @@ test('an installed desk answers or refuses every command in words of its own', a
   const unheard = Object.entries(answers).filter(([, words]) =>
     /no handler|cannot act on this request/.test(words),
   );
-  expect([Object.keys(answers).length, unheard]).toEqual([156, []]);
+  expect([Object.keys(answers).length, unheard]).toEqual([157, []]);
   expect(await said({ type: 'no.such' })).toContain('type: not the name of a command');
 });
 

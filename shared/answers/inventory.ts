@@ -87,6 +87,8 @@ export interface InventoryPositions {
   revision: string;
   rows: InventoryPositionRow[];
   total: { quantity: number; positions: number; groups: number };
+  /** What is applied to anything that can be sold, each kind once. Only told of whole accounts. */
+  applied?: AppliedAccessory[];
 }
 
 export interface StorageUnitRow {

@@ -22,6 +22,12 @@ export interface NameStatus {
   detail: string | null;
 }
 
+/**
+ * What one unit of each name goes for, by the last book that Steam showed this connection. It is null where
+ * Steam has no market, and what was never read is missing.
+ */
+export type StoredPrices = Record<string, { cents: number; currency: number } | null>;
+
 /** The top of the first book that was read on a UTC day. */
 export interface BookDay {
   day: string;

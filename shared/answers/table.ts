@@ -51,6 +51,7 @@ import type {
   StoredCurve,
   StoredFxRates,
   StoredHistory,
+  StoredPrices,
 } from './market-data.ts';
 import type { KestrovaStatus } from './member.ts';
 import type { NamedBuyOrder, NamedTrade, NamedTradeDetail } from './named.ts';
@@ -285,6 +286,7 @@ export interface ShellAnswers {
   'item.curve': StoredCurve | null;
   'item.history': StoredHistory | null;
   'item.page': ItemPageAnswer;
+  'item.prices': StoredPrices;
   'item.variants': ItemVariantsAnswer;
   'item.watch': ItemWatchAnswer;
   'market.fx': StoredFxRates | null;

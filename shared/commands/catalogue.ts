@@ -18,6 +18,7 @@ export const catalogueCommands = [
     venue: z.enum(['steam', 'csfloat']).optional(),
   }),
   command('item.variants', 'local', { name: marketName, accountIds: accountScope }),
+  command('item.prices', 'local', { names: z.array(marketName).min(1).max(1000) }),
 
   command('catalogue.status', 'local'),
   command('catalogue.suggest', 'local', {

@@ -17,6 +17,8 @@ export const BOOK_SCHEDULER_OPTIONS = {
   hiddenPauseMs: 10 * MINUTE_MS,
   /** A book this old is stale. */
   trickleAfterMs: 15 * MINUTE_MS,
+  /** What is only compared with an item's price may be older. */
+  aheadAfterMs: 7 * DAY_MS,
   demandMinIntervalMs: 5000,
   /** A name that is demanded again within this time is being watched. */
   watchedWithinMs: 2 * MINUTE_MS,

@@ -158,6 +158,30 @@ test('views that have their books already leave every third read to the rest', a
   expect((await watchFor(1)).length).toBeGreaterThan(30);
 });
 
+test('what may soon be needed is read once, behind missing books and before old ones, and is no news', async () => {
+  const { scheduler, clock, store, hold, run, names, ago, told } = openScheduler();
+  store.putBook('known', bookOf(5), ago(DAY_MS));
+  store.markAbsent('unsold', ago(DAY_MS), ago(-DAY_MS));
+  const ahead = ['first', 'known', 'unsold', 'held', 'second'];
+  const holdAll = () => {
+    hold({ held: 1 });
+    scheduler.recall(ahead);
+    scheduler.setAhead(ahead);
+  };
+  holdAll();
+  void run();
+  await clock.forward(1000);
+  holdAll();
+  await clock.forward(10 * MINUTE_MS);
+  expect(names()).toBe('held first second');
+  expect(told('book')).toEqual([{ kind: 'book', name: 'held' }]);
+
+  scheduler.demandInTurn(['third', 'fourth']);
+  scheduler.demand(['shown']);
+  await clock.forward(MINUTE_MS);
+  expect(names()).toBe('held first second shown third fourth');
+});
+
 test('a stale book is part of the fill only the first time in a run', async () => {
   const { scheduler, clock, store, hold, run, ago } = openScheduler();
   store.putBook('A', bookOf(5), ago(20 * MINUTE_MS));

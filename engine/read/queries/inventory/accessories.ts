@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { itemCannotTradeSql } from '#engine/db/schema/text.ts';
 import { sql } from '#engine/db/sql.ts';
 import type {
   AppliedAccessory,
@@ -7,19 +8,22 @@ import type {
   ItemsPage,
 } from '#shared/answers/inventory.ts';
 import type { Page } from '#shared/answers/page.ts';
+import { remembered } from '../remembered.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 
 const accessoryAskLimit = 250;
 
 // Attribute 321 of the carrier names the sticker inside its charm.
+const WRAPPED_KIT = sql`
+  CASE WHEN applied.kind = 'charm-slot'
+    AND json_type(item.attributes_json, '$."321"') = 'integer'
+    THEN json_extract(item.attributes_json, '$."321"')
+  END
+`;
 const ACCESSORIES = sql`
   SELECT
     applied.local_id AS localId, applied.kind, applied.slot, applied.kit_id AS kitId, applied.wear,
-    applied.pattern, applied.highlight,
-    CASE WHEN applied.kind = 'charm-slot'
-      AND json_type(item.attributes_json, '$."321"') = 'integer'
-      THEN json_extract(item.attributes_json, '$."321"')
-    END AS wrappedKitId
+    applied.pattern, applied.highlight, ${WRAPPED_KIT} AS wrappedKitId
   FROM item_accessory AS applied
   JOIN item ON item.account_id = applied.account_id AND item.local_id = applied.local_id
   WHERE applied.account_id = ? AND applied.local_id IN (SELECT value FROM json_each(?))
@@ -40,6 +44,22 @@ export function holdingAccessories(
     .all(accountId, JSON.stringify(asked));
   for (const { localId, ...accessory } of rows) byItem.get(localId)?.push(accessory);
   return boundResponse([...byItem].map(([localId, accessories]) => ({ localId, accessories })));
+}
+
+const APPLIED_KINDS = sql`
+  SELECT DISTINCT
+    applied.kind, 0 AS slot, applied.kit_id AS kitId, NULL AS wear, NULL AS pattern,
+    applied.highlight, ${WRAPPED_KIT} AS wrappedKitId
+  FROM item_accessory AS applied CROSS JOIN item
+    ON item.account_id = applied.account_id AND item.local_id = applied.local_id
+  WHERE applied.account_id = ? AND item.location <> 'MISSING' AND ${itemCannotTradeSql} = 0
+`;
+
+/** What is applied to anything that the account can sell, each kind once. */
+export function appliedKinds(record: RecordConnection, accountId: string): AppliedAccessory[] {
+  return remembered(record, accountId, 'applied', () =>
+    record.statement<[string], AppliedAccessory>(APPLIED_KINDS).all(accountId),
+  );
 }
 
 /** The page with what is applied to its items: whoever shows them would ask for it account by account. */

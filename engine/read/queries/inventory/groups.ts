@@ -8,6 +8,7 @@ import type { NeedsFilter, Page, StalePage } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { answerPage, openPage, type PageRequest } from '../page.ts';
 import { distinctScopeAccounts, inventoryFingerprint } from '../scope.ts';
+import { appliedKinds } from './accessories.ts';
 import { type Choice, choiceOf, heldKinds } from './chosen.ts';
 import { groupsOf, kindsOf, positionsOf } from './sums.ts';
 
@@ -85,5 +86,8 @@ export function pageInventoryPositions(
       positions: rows.length,
       groups: new Set(rows.map(({ accountId, matchKey }) => `${accountId} ${matchKey}`)).size,
     },
+    ...(!request.filter && {
+      applied: accounts.flatMap((account) => appliedKinds(record, account)),
+    }),
   };
 }

@@ -1,7 +1,7 @@
 import { nameAccessory } from '#catalogue/naming/accessories.ts';
 import { priceAccessories } from '#market/valuation/applied-value.ts';
 import type { AccessoryFields } from '#shared/answers/accessories.ts';
-import type { ItemAccessories } from '#shared/answers/inventory.ts';
+import type { AppliedAccessory, ItemAccessories } from '#shared/answers/inventory.ts';
 import type { MarketContext } from '../market/context.ts';
 
 /** The most items that the engine answers about at once. */
@@ -25,6 +25,26 @@ export function describeAccessories(
     settings: () => settings.current(),
   };
   return priceAccessories(pricing, named);
+}
+
+/**
+ * The names that tell whether an item is worth more than a bare one, as far as no hourly price does. Old
+ * stickers come first, as the dear ones are among them.
+ */
+export function accessoriesToRead(
+  { catalogue, market }: MarketContext,
+  applied: readonly AppliedAccessory[],
+): string[] {
+  const names = new Set(
+    applied
+      .toSorted((one, other) => one.kitId - other.kitId)
+      .map((accessory) => nameAccessory(catalogue.catalogue, accessory))
+      .flatMap(({ family, marketHashName }) =>
+        marketHashName && family !== 'patch' ? marketHashName : [],
+      ),
+  );
+  const covered = market.host.coveredRows([...names]);
+  return [...names].filter((name) => !covered.has(name));
 }
 
 interface ItemRow {

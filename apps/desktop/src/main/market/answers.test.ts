@@ -26,10 +26,21 @@ const FIELD_TESTED = 'AK-47 | Redline (Field-Tested)';
 const MINIMAL_WEAR = 'AK-47 | Redline (Minimal Wear)';
 const [A, B, C] = ['Chroma Case', 'Clutch Case', 'Operation Bravo Case'];
 const STICKER = 'Sticker | Crown (Foil)';
+const OTHER_STICKER = 'Sticker | Flammable (Foil)';
 const MEDAL = '5 Year Veteran Coin';
 const [EUR, INR, SEK] = [3, 24, 33];
 const KNIFE = '★ Karambit | Doppler';
-const catalogue = itemsNamed('AK-47 | Redline', KNIFE, A, B, C, STICKER, MEDAL, 'Storage Unit');
+const catalogue = itemsNamed(
+  'AK-47 | Redline',
+  KNIFE,
+  A,
+  B,
+  C,
+  STICKER,
+  OTHER_STICKER,
+  MEDAL,
+  'Storage Unit',
+);
 
 /** The shell's answers over the real engine and the simulated world, where the maker has no snapshot. */
 async function openShell(
@@ -262,6 +273,32 @@ describe('the portfolio', () => {
         unpricedUnitsByReason: { 'display-only': 1 },
       },
     });
+  });
+
+  test('has the stickers on what can be sold read behind it, for whoever prices such an item', async () => {
+    const crafted = (id: string, sticker: string, attributes = {}) => {
+      const rifle = itemNamed(id, FIELD_TESTED);
+      Object.assign(rifle.attributes, itemNamed('1', sticker).attributes, attributes);
+      return rifle;
+    };
+    const tied = crafted('901', OTHER_STICKER, { 2: uint32(1) });
+    const { ask, valuation, clock, world, setPrice } = await openShell({
+      ada: [crafted('900', STICKER), tied, A],
+    });
+    const books = world.web.watch('order-book');
+    const read = () => books.map(({ url }) => JSON.parse(url.searchParams.get('qp')!)[1]);
+    setPrice(STICKER, 64_000);
+    setPrice(OTHER_STICKER, 500);
+    await valuation();
+    await clock.forward(5000);
+    expect(read()).toEqual([expect.anything(), expect.anything(), STICKER]);
+
+    const prices = () => ask({ type: 'item.prices', names: [STICKER, OTHER_STICKER, MEDAL] });
+    const first = { [STICKER]: { cents: 64_000, currency: 1 } };
+    expect(await prices()).toEqual(first);
+    await clock.forward(5000);
+    const other = { cents: 500, currency: 1 };
+    expect(await prices()).toEqual({ ...first, [OTHER_STICKER]: other, [MEDAL]: null });
   });
 
   test('is told also where its day cannot be kept', async () => {

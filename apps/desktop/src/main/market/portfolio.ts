@@ -14,6 +14,7 @@ import type {
 } from '#shared/answers/valuation.ts';
 import { addSums } from '#shared/money/amounts.ts';
 import { walletStepsOf } from '#shared/money/wallet-steps.ts';
+import { accessoriesToRead } from '../holdings/accessories.ts';
 import { readPositions } from '../holdings/positions.ts';
 import type { MarketContext } from './context.ts';
 import { type PricingInputs, pricingInputs } from './pricing.ts';
@@ -48,6 +49,7 @@ export async function portfolioValuation(
   const { filled, ...items } = inputs ? await valueItems(host, inputs) : NOT_VALUED;
   const { valuation } = items;
   await nextTurn();
+  if (held.kind === 'positions') await host.readAhead(accessoriesToRead(context, held.applied));
   const answer = {
     base,
     settings: settings.currency,

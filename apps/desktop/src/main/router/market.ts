@@ -1,5 +1,5 @@
 import type { MarketContext } from '../market/context.ts';
-import { itemPage, itemVariants, itemWatch } from '../market/items.ts';
+import { itemPage, itemPrices, itemVariants, itemWatch } from '../market/items.ts';
 import { portfolioValuation } from '../market/portfolio.ts';
 import type { Answers } from './answers.ts';
 import type { ShellServices } from './services.ts';
@@ -24,6 +24,7 @@ export function marketAnswers(
       return itemPage(services, name, accountIds);
     },
     'item.watch': ({ name, accountId }) => itemWatch(services, name, accountId),
+    'item.prices': ({ names }) => itemPrices(services, names),
     'item.history': ({ name }) => host.ensureHistory(name),
     'item.curve': ({ name, venue = 'steam' }) => host.ensureCurve(venue, name),
     'item.variants': async ({ name, accountIds }) => {

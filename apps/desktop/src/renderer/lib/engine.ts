@@ -92,6 +92,7 @@ export const engine = {
     invoke({ type: 'item.curve', name, venue: market }),
   itemVariants: (name: string, accountIds: readonly string[]) =>
     invoke({ type: 'item.variants', name, accountIds: [...accountIds] }),
+  itemPrices: (names: readonly string[]) => invoke({ type: 'item.prices', names: [...names] }),
   suggestBrowse: (text: string, accountIds: readonly string[] = []) =>
     invoke({
       type: 'catalogue.suggest',
@@ -191,7 +192,8 @@ export interface ConnectOptions {
 // The most accounts that one command may name.
 const GROUP_SIZE = 32;
 
-async function inGroups<Row>(
+/** Asks for any number of accounts, where one command names only so many. */
+export async function inGroups<Row>(
   accountIds: readonly string[],
   read: (group: string[]) => Promise<Row[]>,
 ): Promise<Row[]> {
