@@ -30,6 +30,8 @@ export class Behaviour {
   latencyMs = 150;
   /** Since its last update the game refuses clients of an older version. */
   oldestGameClient = 0;
+  /** Items that the game leaves in their storage units, whoever asks for them. */
+  readonly stuck = new Set<string>();
   /** Whether the game coordinator's welcome brings what the account owns. */
   sendsInventory = true;
   /** Called once an operation has had its effect, before anyone hears of it. */

@@ -43,7 +43,7 @@ export function retrieveItem(
 ): Promise<void> {
   return move(world, account, 'retrieve-item', () => {
     const item = account.items.find((one) => one.id === itemId && one.casketId === casketId);
-    if (!item) return;
+    if (!item || world.behaviour.stuck.has(itemId)) return;
     const held = account.items.filter((one) => one.casketId === null).length;
     if (held >= INVENTORY_HOLDS) return [NOTICE.inventoryFull, casketId];
     item.casketId = null;

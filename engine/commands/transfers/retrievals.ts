@@ -3,6 +3,7 @@ import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
 import { Alarms } from '../wake-ups/alarms.ts';
+import { leaveOut } from './changed-items.ts';
 import type { TransferContext } from './context.ts';
 import { endUnsent, retrievalsOf, tell } from './hops.ts';
 
@@ -37,14 +38,23 @@ export class Retrievals {
       steps.update(id, { state: 'STOPPED' }, now());
     }
     const hops = retrievals.filter((hop) => sent.some(({ localId }) => localId === hop.local_id));
-    const failed = hops.find((hop) => isFinalStep(hop) && hop.state !== 'DONE' && !isGone(hop));
-    if (failed) {
-      const error = `Retrieve refused: ${failed.reason ?? 'no reason given'}`;
+    const stuck = hops.filter((hop) => isFinalStep(hop) && hop.state !== 'DONE' && !isGone(hop));
+    const whyStuck = ({ reason }: StepRow) => `Retrieve refused: ${reason ?? 'no reason given'}`;
+    const [first] = stuck;
+    if (first && stuck.length === sent.length) {
+      const error = whyStuck(first);
       database.transaction(() => {
-        steps.update(failed.id, { reason: error }, now());
+        steps.update(first.id, { reason: error }, now());
         endUnsent(context, batch, { error, reason: 'An earlier hop failed' });
       });
       return false;
+    }
+    // What the game does not give out keeps no others from being sent.
+    for (const hop of stuck) {
+      database.transaction(() => {
+        steps.update(hop.id, { state: 'STOPPED' }, now());
+        leaveOut(context, batch, hop.local_id ?? '', whyStuck(hop));
+      });
     }
     if (hops.every(isFinalStep)) return true;
     if (!this.isResting(batch) && !context.commands.dispatching().includes(batch.command_id)) {

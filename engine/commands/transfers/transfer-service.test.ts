@@ -294,9 +294,25 @@ describe('before the send', () => {
     expect(rig.offer.senderGives.map(({ id }) => id)).toEqual([SKIN, STORED[0]]);
   });
 
+  test('an item that the game does not give out is left out by name, and the others are sent', async () => {
+    rig.world.steam.behaviour.stuck.add(STORED[0] ?? '');
+    await rig.submit([SKIN, ...STORED]);
+    await rig.reach('NEEDS_CONFIRMATION');
+    expect(rig.offer.senderGives.map(({ id }) => id)).toEqual([SKIN, STORED[1]]);
+    const { rows } = await rig.ask({ type: 'work.open', accountIds: ['ada'] });
+    const refused = rows.filter(({ memberState }) => memberState === 'REJECTED');
+    const { localId } = rig.member(STORED[0] ?? '');
+    expect(refused).toMatchObject([
+      { localId, reason: expect.stringMatching(/^Retrieve refused: \w/) },
+    ]);
+    trades.confirm(rig.offer.id);
+    await rig.reach('DONE');
+    expect(rig.leftovers()).toEqual([]);
+  });
+
   test('a retrieval that Steam never makes fails the batch and keeps no place', async () => {
     rig.world.steam.behaviour.arrange('retrieve-item', 'lost', 100);
-    await rig.submit([SKIN, ...STORED]);
+    await rig.submit(STORED);
     expect(await rig.reach('FAILED')).toMatch(/^Retrieve refused: \w/);
     await rig.until(() => rig.leftovers().length === 0);
     expect(rig.database.command(COMMAND)?.state).toBe('PARTIAL');
