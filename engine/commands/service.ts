@@ -86,6 +86,19 @@ export class CommandService implements CommandsFacade {
     return this.wakeUps.inFlight.commandIds();
   }
 
+  /**
+   * Stops what the command does on these accounts, which is a command of its own from then on. On the
+   * others it goes on.
+   */
+  async stopOn(commandId: string, accountIds: readonly string[]): Promise<CommandRow> {
+    const { context, wakeUps } = this;
+    await this.beingWritten.get(commandId);
+    const partId = context.work.takeApart(commandId, accountIds);
+    if (partId === null) return knownCommand(context, commandId);
+    if (partId !== commandId) wakeUps.beginAnew(commandId);
+    return this.stop(partId);
+  }
+
   /** Nothing more of the command is sent. What is out is still proven, or withdrawn if it is a price. */
   stop(commandId: string): CommandRow {
     const { context } = this;

@@ -20,7 +20,9 @@ const member = { accountId, localId };
 const price = { priceReceiveCents: atLeastOne.optional(), currency: atLeastOne.optional() };
 
 const commandMember = z.strictObject({
-  ...member,
+  accountId,
+  // An item that only Steam's market has shown goes by the number of its listing.
+  localId: z.union([localId, z.string().regex(/^\d{1,20}$/)]),
   quantity: atLeastOne.optional(),
   sourceCasketId: text.optional(),
   destinationCasketId: text.optional(),
@@ -75,7 +77,8 @@ export const workCommands = [
     error: 'command.submit needs members or a manifest token',
   }),
   command('command.read', 'local', { commandId: uuid }),
-  command('command.stop', 'always', { commandId: uuid }),
+  // Without accounts it stops on all of them.
+  command('command.stop', 'always', { commandId: uuid, accountIds: accountScope.optional() }),
   command('command.membersPage', 'local', {
     accountIds: accountScope,
     pageSize,

@@ -125,6 +125,16 @@ export class TransferService {
     });
   }
 
+  /** Takes back the parts of these sources. False where the transfer has no others: it can be stopped whole. */
+  async cancelSome(commandId: string, accountIds: readonly string[]): Promise<boolean> {
+    const parts = this.context.batches.batches(commandId);
+    const named = parts.filter((batch) => accountIds.includes(batch.account_id));
+    if (named.length === parts.length) return false;
+    const open = named.filter((batch) => !isBatchEnded(batch));
+    await Promise.all(open.map((batch) => this.cancel(commandId, batch.account_id)));
+    return true;
+  }
+
   /** Has the transfers from and to the account carried on, once for all who ask in this turn. */
   schedule(accountId: string, atMs = this.context.ports.clock.now().getTime()): void {
     this.wakes.set(accountId, atMs, () => {

@@ -46,6 +46,15 @@ export class WakeUps {
     this.inFlight.track(commandId, noted).catch(() => {});
   }
 
+  /** Ends the work that runs for a command and was begun on other terms, and takes the command up again. */
+  beginAnew(commandId: string): void {
+    if (!this.inFlight.has(commandId)) return;
+    this.inFlight.halt(commandId);
+    this.inFlight.settled(commandId).then(() => {
+      this.start(commandId, (signal) => runDispatch(this.context, commandId, signal));
+    });
+  }
+
   /** Something new was seen of the account. */
   advanceSteps(accountId: string): void {
     reflectOpen(this.context, accountId);

@@ -33,7 +33,7 @@ export function followAction(record: RecordConnection, hop: StepRow, now: string
     // What its venue has put off, or never heard of.
     if (actionOfHop(record, hop)?.state === 'READY') giveUpIfCorrected(record, hop, now);
     const followed = step(record, hop.id) ?? hop;
-    const isStopped = command(record, hop.command_id)?.state === 'STOPPED';
+    const isStopped = command(record, followed.command_id)?.state === 'STOPPED';
     if (!isStopped || !isHopUnsent(record, followed)) return followed;
     giveUp(record, followed, now);
     return step(record, hop.id) ?? hop;
@@ -118,15 +118,19 @@ export function stopCommand(
 // An item can be sold and come back, so a sale from before the command says nothing of this listing.
 const SALE = sql`
   SELECT 1 FROM venue_order
-  WHERE account_id = ? AND local_id = ? AND +side = 'SELL' AND +state = 'ENDED_FILLED'
-    AND (venue_order_id = ? OR ended_at >= ?)
+  WHERE account_id = @accountId AND local_id = @localId AND +side = 'SELL'
+    AND +state = 'ENDED_FILLED' AND ended_at >= @since
+  UNION ALL
+  SELECT 1 FROM venue_order
+  WHERE account_id = @accountId AND venue = 'steam' AND venue_order_id = @listingId
+    AND state = 'ENDED_FILLED'
 `;
 
 /** Whether the item sold, on any venue, instead of what this hop was to do to its listing. */
 export function soldUnder(record: RecordConnection, hop: StepRow): boolean {
   const listingId = stepParams<{ listingId?: string }>(hop)?.listingId ?? null;
-  const sale = record.statement(SALE).get(hop.account_id, hop.local_id, listingId, hop.created_at);
-  return sale !== undefined;
+  const { account_id: accountId, local_id: localId, created_at: since } = hop;
+  return record.statement(SALE).get({ accountId, localId, listingId, since }) !== undefined;
 }
 
 /** Ends a member whose item sold while the command worked on its listing. That is no failure. */

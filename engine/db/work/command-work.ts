@@ -21,6 +21,7 @@ import {
   storesOnTheirWay,
   unitsOfStage,
 } from './stages.ts';
+import { takeApart } from './take-apart.ts';
 
 /** The members and stages of commands, as the command service holds them. */
 export class CommandWork extends RecordStore {
@@ -46,6 +47,7 @@ export class CommandWork extends RecordStore {
   readonly follow = on(this.record, followAction);
   readonly soldUnder = on(this.record, soldUnder);
   readonly endBySale = on(this.record, endBySale);
+  readonly takeApart = on(this.record, takeApart);
   readonly stop = on(this.record, stopCommand);
   readonly finish = on(this.record, finishCommand);
 }

@@ -30,7 +30,7 @@ export function commandHandlers(
   person: PersonReads,
   { database }: EngineContext,
 ) {
-  const { commands, csfloatAccount } = services;
+  const { commands, csfloatAccount, transfers } = services;
 
   /** A listing must not meet one on CSFloat that the desk has not seen yet. */
   const readCsfloatListings = async ({ kind, members = [], manifestToken }: CommandInput) => {
@@ -102,22 +102,30 @@ export function commandHandlers(
       return prepare({ ...rest, ...(consent?.length && { consent }), ...(force && { force }) });
     },
     'command.read': ({ commandId }) => commands.commandProgress(commandId),
-    'command.stop': async ({ commandId }) => {
+    'command.stop': async ({ commandId, accountIds }) => {
       const asked = database.command(commandId);
       if (asked?.kind === 'STORE_PURCHASE') {
         // Its hops cannot simply stop: Steam has a transaction open, and money is held for it.
         await cancelPurchase(services, commandId);
         return database.command(commandId) ?? asked;
       }
-      const command = commands.stop(commandId);
+      // The hops of a transfer go by its id, so its parts stay together.
+      const isTransfer = asked?.kind === 'ACCOUNT_TRANSFER';
+      if (isTransfer && accountIds && (await transfers.cancelSome(commandId, accountIds))) {
+        return database.command(commandId) ?? asked;
+      }
+      const command =
+        accountIds && !isTransfer
+          ? await commands.stopOn(commandId, accountIds)
+          : commands.stop(commandId);
       // What CSFloat refused for now waits on a timer of its own service, which ends it.
-      for (const hop of command.kind.startsWith('CSFLOAT_') ? steps(database, commandId) : []) {
+      for (const hop of command.kind.startsWith('CSFLOAT_') ? steps(database, command.id) : []) {
         services.csfloatSelling.schedule(hop.account_id);
         services.csfloatDelivery.schedule(hop.account_id);
       }
       // The offers of a transfer are out, and its service has Steam cancel them.
       for (const hop of command.kind === 'ACCOUNT_TRANSFER' ? steps(database, commandId) : []) {
-        services.transfers.schedule(hop.account_id);
+        transfers.schedule(hop.account_id);
       }
       return command;
     },

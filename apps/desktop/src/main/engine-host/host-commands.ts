@@ -24,6 +24,10 @@ export async function inWordsOfHosts(
         ...(members && { members: members.map(({ currency, ...member }) => member) }),
       };
     }
+    case 'command.stop': {
+      const { accountIds, ...known } = command;
+      return known;
+    }
     case 'orders.page':
     case 'history.page':
     case 'trades.page':

@@ -158,6 +158,8 @@ test('a host is sent no field of ours, and no price in money that the wallet has
   });
   const page = { type: 'listings.page' as const, accountIds: ['ada'], sort: 'price' as const };
   expect(await told({ ...page, rates: { USD: 1 } })).toEqual(page);
+  const stop = { type: 'command.stop' as const, commandId: 'one' };
+  expect(await told({ ...stop, accountIds: ['ada'] })).toEqual(stop);
   const isInEuros = 'The wallet is now in EUR; ask again';
   await expect(told({ ...list, members: [priced('ada'), priced('bert')] })).rejects.toThrow(
     isInEuros,
