@@ -17,6 +17,9 @@ const SURELY_NO_OFFER_MS = 10 * 60_000;
 /** The Community shows a retrieved item some time after the game does, and limits who asks often. */
 const ASK_COMMUNITY_EVERY_MS = 20_000;
 
+/** Steam says so of an old trade link, and also of whoever may not trade. */
+const OLD_LINK_REFUSAL = 'trade-rejected-15';
+
 export const CONNECT_SOURCE =
   'Connect the source account, so that the desk sees what becomes of this offer';
 const OFFER_LIMIT = 'Steam takes no more trade offers from this account for now';
@@ -27,8 +30,8 @@ const ITEM_HAS_LEFT = 'Steam shows no offer, but an item has left; looking for s
 
 /** Sends the batch's offer, if a plan made this very moment still gives the same. */
 export async function sendOffer(context: TransferContext, batch: TransferBatch): Promise<void> {
-  const { locks, trades } = context;
-  const { account_id: accountId } = batch;
+  const { batches, locks, trades } = context;
+  const { account_id: accountId, destination_account_id: destinationAccountId } = batch;
   const requireSignIn = async () => {
     if (await isSignedIn(context, accountId)) return;
     throw new Error('Connect the source account to send this offer');
@@ -40,7 +43,15 @@ export async function sendOffer(context: TransferContext, batch: TransferBatch):
   validate();
   await locks.run(accountId, async () => {
     await requireSignIn();
-    await trades.sendOffer(sendOf(context, batch).action, validate);
+    const send = () => trades.sendOffer(sendOf(context, batch).action, validate);
+    const link = batches.link(destinationAccountId);
+    const answer = await send();
+    if (answer.kind !== 'DEFINITIVELY_REJECTED' || answer.reason !== OLD_LINK_REFUSAL) return;
+    // The link may have changed since the last look. Where nobody can look again, the refusal stands.
+    await trades.syncTradeLink(destinationAccountId).catch(() => {});
+    if (batches.link(destinationAccountId)?.token === link?.token) return;
+    renewSend(context, sendOf(context, batch));
+    await send();
   });
 }
 

@@ -273,6 +273,14 @@ describe('before the send', () => {
     await rig.reach('NEEDS_CONFIRMATION');
   });
 
+  test('so is one that changes between the last look at it and the offer', async () => {
+    const heard = web.watch('trade-send');
+    trades.trader('ben').token = 'renewed1';
+    await rig.submit([SKIN]);
+    await rig.reach('NEEDS_CONFIRMATION');
+    expect(heard).toHaveLength(2);
+  });
+
   test('an item on its way out of a storage unit, which nothing shows for a while, is waited for', async () => {
     rig.world.steam.behaviour.arrange('retrieve-item', 'silent');
     await rig.submit([SKIN, ...STORED]);
@@ -542,7 +550,8 @@ describe('after months away', () => {
 
 describe('a send without a clear answer', () => {
   test('one that Steam refuses fails the batch', async () => {
-    trades.trader('ben').token = 'renewed';
+    const strError = 'There was an error sending your trade offer. Please try again later. (15)';
+    web.arrange('trade-send', json({ strError }, 500));
     await rig.submit([SKIN]);
     expect(rig.batch()).toMatchObject({
       state: 'FAILED',
