@@ -5,6 +5,7 @@ import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import { putObservation } from '#engine/db/testing.ts';
 import { BOX, ids, inUnit, loose, openDesk } from '#sandbox/command-desk.ts';
 import { steamItem, TRADE_PROTECTED, uint32 } from '#sandbox/steam/items.ts';
+import { Owner } from '#sandbox/steam/owner.ts';
 import { isGcConnected } from '../context.ts';
 import type { CommandInput } from './members.ts';
 
@@ -65,6 +66,36 @@ test('a command with a problem is refused in a sentence, and nothing of it runs'
   const rejections = rig.database.events('anna').filter(({ kind }) => kind === 'command-rejected');
   expect(rejections).toHaveLength(cases.length);
 });
+
+test.each(['plays elsewhere', 'is signed out'])(
+  'an account that %s keeps only its own items from being stored, and alone it refuses',
+  async (why) => {
+    const { rig, members, submit, within, localId } = await openDesk({
+      anna: loose(['1', '2']),
+      ben: loose(['11']),
+    });
+    const all = [...members(['1', '2'], toBox), ...members(['11'], toBox, 'ben')];
+    if (why === 'is signed out') await rig.ask({ type: 'session.signOut', accountId: 'ben' });
+    else new Owner(rig.world.steam, 'ben').play(true);
+    await rig.clock.forward(10_000);
+    const check = (asked: typeof all) =>
+      rig.send({
+        type: 'store.precheck',
+        members: asked.map((member) => ({ accountId: member.accountId, localId: member.localId })),
+        destinations: { anna: BOX, ben: BOX },
+      });
+    const bens = { accountId: 'ben', localId: localId('11', 'ben') };
+    expect(await check(all)).toMatchObject({ leaveOut: [bens], gcDown: [] });
+    expect(await check(all.slice(2))).toMatchObject({ leaveOut: [], gcDown: ['ben'] });
+
+    // The account may also go between the check and the press.
+    const commandId = await submit('STORE', all);
+    await rig.until(() => within(BOX).length === 2);
+    const { refused } = await rig.send({ type: 'command.read', commandId });
+    expect(refused).toMatchObject([bens]);
+    await expect(submit('STORE', all.slice(2))).rejects.toThrow(/press again/);
+  },
+);
 
 test('a command that can not be written leaves nothing behind, and one half written goes on', async () => {
   const { rig, members, submit, state, hops, within } = await openDesk({ anna: loose(ids(260)) });

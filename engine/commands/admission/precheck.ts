@@ -13,6 +13,11 @@ type Verdict =
   | { kind: 'leave-out'; reason: string }
   | { kind: 'storable'; claims: { reason: string; claim: StoreClaim }[] };
 
+const OUT_OF_GAME: Verdict = {
+  kind: 'leave-out',
+  reason: 'on an account that plays elsewhere or is not connected to CS2',
+};
+
 /** What a person should know before these items are stored. Changes nothing. */
 export function storePrecheck(context: CommandContext, request: PrecheckRequest): StorePrecheck {
   const { database } = context;
@@ -20,8 +25,14 @@ export function storePrecheck(context: CommandContext, request: PrecheckRequest)
   const accounts = [...new Set(members.map(({ accountId }) => accountId))].sort();
   const leaveOut: StorePrecheck['leaveOut'] = [];
   const decide: StorePrecheck['decide'] = [];
+  const away = accounts.filter((accountId) => !takesMoves(context, accountId));
+  // One such account keeps nothing of the others from being stored.
+  const gcDown = away.length === accounts.length ? away : [];
   for (const { accountId, localId } of members) {
-    const verdict = verdictOn(context, database.itemByLocalId(accountId, localId));
+    const staysBehind = gcDown.length === 0 && away.includes(accountId);
+    const verdict = staysBehind
+      ? OUT_OF_GAME
+      : verdictOn(context, database.itemByLocalId(accountId, localId));
     if (verdict.kind === 'leave-out') leaveOut.push({ accountId, localId, reason: verdict.reason });
     else decide.push(...verdict.claims.map((claim) => ({ accountId, localId, ...claim })));
   }
@@ -40,7 +51,7 @@ export function storePrecheck(context: CommandContext, request: PrecheckRequest)
         room: roomIn(context, unit),
       };
     }),
-    gcDown: accounts.filter((accountId) => !takesMoves(context, accountId)),
+    gcDown,
   };
 }
 

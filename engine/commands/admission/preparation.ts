@@ -7,7 +7,7 @@ import {
 } from '#engine/db/work/newest-wish.ts';
 import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
-import type { CommandContext } from '../context.ts';
+import { type CommandContext, takesMoves } from '../context.ts';
 import { currencyOfPrice } from './asked-prices.ts';
 import { type CommandInput, type MemberInput, memberRow } from './members.ts';
 import { fillsMainInventory, fillsStorageUnits, goneProblem, preflight } from './preflight.ts';
@@ -18,7 +18,7 @@ const CHUNK = 250;
 /**
  * Writes a new command and its members, a chunk at a time. One problem refuses them all, unless the
  * request wants its members judged one by one: then those that are not free are written as refused. So
- * are always those that a later command has taken meanwhile.
+ * are always those that a later command has taken meanwhile, and those of an account that is away.
  */
 export class Preparation {
   private written = 0;
@@ -138,7 +138,9 @@ export class Preparation {
     return new Map(
       chunk.flatMap((member) => {
         const taken = takenMeanwhile(context.database, input.commandId, member);
-        const isJudgedAlone = input.oneByOne || taken === 'held';
+        // An account that is played or signed out refuses what is asked of itself.
+        const isAway = !takesMoves(context, member.accountId);
+        const isJudgedAlone = input.oneByOne || isAway || taken === 'held';
         const refusal =
           taken === 'replaced'
             ? SUPERSEDED_REASON
