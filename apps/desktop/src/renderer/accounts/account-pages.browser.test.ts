@@ -3,6 +3,7 @@ import { busyDesk } from '../testing/desks.ts';
 import { accountEntry, deskOf } from '../testing/fixtures.ts';
 import { openSection } from '../testing/open-section.ts';
 import { pressByKeys } from '../testing/press-by-keys.ts';
+import { afterSuspension } from '../testing/settings.ts';
 import { click, selectOption, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
@@ -27,12 +28,21 @@ test.each([
   }
 });
 
-test('whoever asks to connect CSFloat types the key at once', async () => {
-  const page = await stage.openWindow(new StandIn(deskOf([accountEntry('north_desk')])));
+test('whoever asks to connect CSFloat types the key at once, and reads the answer there', async () => {
+  const shell = new StandIn(deskOf([accountEntry('north_desk')]));
+  const page = await stage.openWindow(shell);
   await click(page, '.account-tab ::-p-text(north_desk)');
   await page.waitForSelector('::-p-text(Connect CSFloat)');
   await pressByKeys(page, 'Connect CSFloat');
-  await page.waitForSelector('[placeholder="Paste your developer key"]:focus');
+  const field = await page.waitForSelector('[placeholder="Paste your developer key"]:focus');
+  const top = () => field?.boundingBox().then((box) => box?.y);
+  const before = await top();
+  shell.answer(afterSuspension('north_desk'));
+  await page.keyboard.type('a-key');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('::-p-text(Connected to CSFloat account)');
+  await page.waitForSelector('.settings-page ::-p-text(Standing)');
+  expect(await top()).toBeLessThan(Number(before) + 200);
 });
 
 test("an account's figures stand in the base currency as well, once that is wanted", async () => {

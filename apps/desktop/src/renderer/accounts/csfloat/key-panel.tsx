@@ -2,6 +2,7 @@ import { type FormEvent, type ReactNode, useState } from 'react';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import { Button } from '../../kit/button.tsx';
 import { Field } from '../../kit/fields.tsx';
+import { bringIntoSight } from '../../kit/into-sight.ts';
 import { VenueMark } from '../../kit/logos.tsx';
 import { StatusBadge } from '../../kit/marks.tsx';
 import { Panel, PanelHeader } from '../../kit/panels.tsx';
@@ -158,7 +159,12 @@ export function MarketplacePanel({
             {hasKey(status) ? 'Replace key' : 'Connect'}
           </Button>
         </form>
-        <OutcomeNotice outcome={outcome} />
+        {/* With a key, this panel ends its page, and the answer would lie beyond the window's edge. */}
+        {outcome && (
+          <div ref={bringIntoSight}>
+            <OutcomeNotice outcome={outcome} />
+          </div>
+        )}
         {footer}
       </div>
     </Panel>

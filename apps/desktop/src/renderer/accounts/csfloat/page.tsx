@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { Button } from '../../kit/button.tsx';
@@ -19,9 +20,38 @@ export function CsfloatAccountPage(props: CsfloatProps) {
   const { accountId, status, onChanged } = props;
   const csfloat = useCsfloat(accountId, onChanged);
   const { busy, mark, outcome } = csfloat.task;
+  // What a new key opens comes below the panel it was typed into, whose answer stays in sight.
+  const [isNew, setNew] = useState(false);
+  if (status && !hasKey(status) && !isNew) setNew(true);
+  const keyPanel = (
+    <MarketplacePanel
+      key="key"
+      {...props}
+      footer={
+        status?.status === 'CONNECTED' && (
+          <>
+            <div className="button-row">
+              <Button
+                size="sm"
+                icon="shield-check"
+                title="Reads the Steam inventory the way CSFloat sees it, to learn what can be listed."
+                loading={mark === 'eligibility'}
+                disabled={busy}
+                onClick={csfloat.refreshEligibility}
+              >
+                Refresh eligibility
+              </Button>
+            </div>
+            {!busy && <OutcomeNotice outcome={outcome} />}
+          </>
+        )
+      }
+    />
+  );
   return (
     <>
       {status && <SuspensionNotice accountId={accountId} status={status} csfloat={csfloat} />}
+      {isNew && keyPanel}
       {hasKey(status) && (
         <>
           <StandingPanel rating={standingView(status.standing)} />
@@ -33,28 +63,7 @@ export function CsfloatAccountPage(props: CsfloatProps) {
           </div>
         </>
       )}
-      <MarketplacePanel
-        {...props}
-        footer={
-          status?.status === 'CONNECTED' && (
-            <>
-              <div className="button-row">
-                <Button
-                  size="sm"
-                  icon="shield-check"
-                  title="Reads the Steam inventory the way CSFloat sees it, to learn what can be listed."
-                  loading={mark === 'eligibility'}
-                  disabled={busy}
-                  onClick={csfloat.refreshEligibility}
-                >
-                  Refresh eligibility
-                </Button>
-              </div>
-              {!busy && <OutcomeNotice outcome={outcome} />}
-            </>
-          )
-        }
-      />
+      {!isNew && keyPanel}
     </>
   );
 }
