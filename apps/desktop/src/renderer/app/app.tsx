@@ -36,7 +36,7 @@ export function App({ desk }: { desk: Desk }) {
     <EngineStateContext value={state.engine}>
       <WorkProvider accountIds={view.accountIds}>
         <NotificationProvider
-          accounts={state.accounts}
+          accounts={view.accounts}
           venues={state.venues}
           onNavigate={(route) => desk.navigate(route)}
         >
@@ -96,7 +96,8 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
                   <ViewBoundary inBar>
                     <WorkIndicator
                       {...view}
-                      onOpenListings={() => desk.navigate({ section: 'listings' })}
+                      isRemote={isRemote(state)}
+                      onOpenListings={(route) => desk.navigate({ section: 'listings', ...route })}
                     />
                   </ViewBoundary>
                   <ViewBoundary inBar>

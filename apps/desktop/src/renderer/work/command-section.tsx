@@ -42,6 +42,8 @@ interface CommandSectionProps extends Surroundings {
   told: Tally | undefined;
   namesAccount: boolean;
   stopping: boolean;
+  /** A stop also ends what the command does on accounts that are not in view. */
+  stopReachesOthers: boolean;
   onStop: () => void;
   onDismiss: () => void;
 }
@@ -49,7 +51,7 @@ interface CommandSectionProps extends Surroundings {
 /** One command: what it does, how far it is, and a line for each item. */
 export function CommandSection(props: CommandSectionProps) {
   const { members, told, accounts, units, namesAccount } = props;
-  const { stopping, onStop, onDismiss } = props;
+  const { stopping, stopReachesOthers, onStop, onDismiss } = props;
   const [lead] = members;
   if (!lead) return null;
   const { commandKind, outbox } = lead;
@@ -66,7 +68,7 @@ export function CommandSection(props: CommandSectionProps) {
     ...(outbox ? [] : commandCounts(tally)),
   ];
   const sharedReason = !outbox && tally.failed > 1 ? sharedReasonOf(members) : null;
-  const offer = stopOffer(members);
+  const offer = stopOffer(members, stopReachesOthers);
   const leftOut = leftOutPhrase(tally);
   return (
     <section className="command" aria-label={title}>

@@ -13,13 +13,15 @@ import type { PolledWork, WorkPanelTab } from './provider.tsx';
 import type { WorkRow } from './row.ts';
 import { openUnits } from './tally.ts';
 import { Alert, Unanswered } from './unanswered.tsx';
-import { WaitingList } from './waiting/list.tsx';
+import { type OpenListings, WaitingList } from './waiting/list.tsx';
 import type { WaitingState } from './waiting/use-waiting.ts';
 
 interface CommandsProps {
   work: PolledWork;
   accountIds: readonly string[];
   accounts: readonly ViewAccount[];
+  /** The engine runs on a host, which stops a command on all of its accounts. */
+  isRemote?: boolean;
 }
 
 interface WorkPanelProps extends CommandsProps {
@@ -28,17 +30,18 @@ interface WorkPanelProps extends CommandsProps {
   onTab: (tab: WorkPanelTab) => void;
   onClose: () => void;
   waiting: WaitingState;
-  onOpenListings?: () => void;
+  onOpenListings?: OpenListings;
 }
 
 export function WorkPanel(props: WorkPanelProps) {
-  const { open, tab, onTab, onClose, work, waiting, accountIds, accounts, onOpenListings } = props;
+  const { open, tab, onTab, onClose, work, waiting, accountIds, accounts, isRemote } = props;
+  const { onOpenListings } = props;
   const isWaiting = tab === 'waiting';
-  const stops = useStops(work.refresh);
-  function openListings() {
+  const stops = useStops(work.refresh, accountIds);
+  const openListings: OpenListings = (route) => {
     onClose();
-    onOpenListings?.();
-  }
+    onOpenListings?.(route);
+  };
   return (
     <Drawer
       open={open}
@@ -70,12 +73,17 @@ export function WorkPanel(props: WorkPanelProps) {
         {isWaiting ? (
           <WaitingList
             waiting={waiting}
-            accountIds={accountIds}
             accounts={accounts}
             onOpenListings={onOpenListings && openListings}
           />
         ) : (
-          <Commands work={work} stops={stops} accountIds={accountIds} accounts={accounts} />
+          <Commands
+            work={work}
+            stops={stops}
+            accountIds={accountIds}
+            accounts={accounts}
+            isRemote={isRemote}
+          />
         )}
       </div>
     </Drawer>
@@ -86,34 +94,49 @@ interface Stops {
   /** The command whose stop was pressed last, while it runs. */
   stopping: string | null;
   error: string | null;
-  stop(commandId: string): Promise<void>;
+  /** Answers the command that ended: the part of the accounts in view is one of its own from then on. */
+  stop(commandId: string): Promise<string>;
 }
 
 /** Outlives the tab and the drawer: a stop that failed behind the trader's back is still told. */
-function useStops(refresh: PolledWork['refresh']): Stops {
+function useStops(refresh: PolledWork['refresh'], accountIds: readonly string[]): Stops {
   const [stopping, setStopping] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
 
   async function stop(commandId: string) {
     setStopping(commandId);
     setError(null);
+    let ended = commandId;
     try {
-      await invoke({ type: 'command.stop', commandId });
+      const answer = await invoke({
+        type: 'command.stop',
+        commandId,
+        accountIds: [...accountIds],
+      });
+      ended = answer.id;
       void refresh();
     } catch (failure) {
       setError(sentenceOf(failure));
     }
     setStopping(null);
+    return ended;
   }
 
   return { stopping, error, stop };
 }
 
-function Commands({ work, stops, accountIds, accounts }: CommandsProps & { stops: Stops }) {
+function Commands(props: CommandsProps & { stops: Stops }) {
+  const { work, stops, accountIds, accounts, isRemote = false } = props;
   const { rows, tallies, reading, outbox } = work;
   const { stopping, error, stop } = stops;
   const [units] = useStorageUnits(useStableList(accountIds));
-  const [opened] = useState(() => byCommand(rows).map(([commandId]) => commandId));
+  const [opened, setOpened] = useState(() => byCommand(rows).map(([commandId]) => commandId));
+
+  async function stopInPlace(commandId: string) {
+    const ended = await stop(commandId);
+    setOpened((ids) => ids.map((id) => (id === commandId ? ended : id)));
+  }
+
   return (
     <>
       {error && <Alert>{error}</Alert>}
@@ -126,7 +149,8 @@ function Commands({ work, stops, accountIds, accounts }: CommandsProps & { stops
           units={units}
           namesAccount={accountIds.length > 1}
           stopping={stopping === commandId}
-          onStop={() => stop(commandId)}
+          stopReachesOthers={isRemote && accounts.some((account) => account.isOutOfView)}
+          onStop={() => stopInPlace(commandId)}
           onDismiss={() => outbox.dismiss(commandId)}
         />
       ))}

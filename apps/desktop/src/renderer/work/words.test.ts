@@ -231,6 +231,9 @@ test('a stop is offered for what is unsent and for lower prices that wait', () =
     title: 'Have Steam cancel the trade offer, and send nothing more of this transfer.',
   });
   expect(offer(LOWER_PRICE)?.label).toBe('Cancel the lower price');
+  const ofHost = stopOffer(rowsOf({ canStop: undefined }), true);
+  expect(ofHost?.label).toBe('Remove all queued, on all accounts');
+  expect(ofHost?.title).toContain('accounts that are not in view');
   expect(offer({}, LOWER_PRICE, LOWER_PRICE)).toEqual({
     label: 'Remove queued and cancel 2 lower prices',
     title:

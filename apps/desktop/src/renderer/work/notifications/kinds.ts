@@ -65,6 +65,14 @@ export const NOTIFICATION_KINDS = {
     body: 'CSFloat did not show the item in its inventory in time. It is in your inventory and not listed; list it again once CSFloat shows it.',
     action: { label: 'Open work panel', route: { section: 'inventory', panel: 'work' } },
   },
+  'work.failed-elsewhere': {
+    shape: 'event',
+    severity: 'error',
+    icon: 'x-circle',
+    title: 'Work failed on another account',
+    body: 'The work panel of that account says why.',
+    action: { label: 'Open work panel', route: { section: 'inventory', panel: 'work' } },
+  },
   'trade.reversed': {
     shape: 'event',
     severity: 'warn',

@@ -62,11 +62,11 @@ test('an event cannot be asserted, nor a condition raised', () => {
 });
 
 /** The producers of a window over one account, once they have read what answers at once. */
-async function produce(answers: StandInAnswers) {
+async function produce(answers: StandInAnswers, isInView = (_accountId: string) => true) {
   const shell = new StandIn({ ...deskOf([accountEntry('a')]), ...answers });
   vi.stubGlobal('window', { trading: shell });
   const store = openStore();
-  const stop = startProducers(store);
+  const stop = startProducers(store, isInView);
   await vi.advanceTimersByTimeAsync(0);
   const told = () => store.state.rows.filter((row) => !row.resolvedAt).map(({ kind }) => kind);
   return { shell, store, stop, told };
@@ -114,6 +114,23 @@ test('a listing that CSFloat never saw is told once, unless the work panel has s
   const { told } = await produce({ 'work.open': () => ({ rows }) });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(told()).toEqual(['csfloat.visibility-timeout']);
+});
+
+test('what fails on an account that is not in view is told once for each command', async () => {
+  const failed = (name: string, accountId: string, commandId = 'bulk') =>
+    workRow(name, { accountId, commandId, memberState: 'FAILED', reason: 'Steam refused' });
+  const rows = [
+    failed('AK-47', 'a'),
+    failed('AWP', 'b'),
+    failed('M4A4', 'b'),
+    failed('P90', 'b', 'one'),
+  ];
+  const { store } = await produce({ 'work.open': () => ({ rows }) }, (id) => id === 'a');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(store.state.rows).toMatchObject([
+    { kind: 'work.failed-elsewhere', accountId: 'b', item: 'P90' },
+    { item: 'AWP and 1 more', action: { route: { accountId: 'b', panel: 'work' } } },
+  ]);
 });
 
 test('facts are read of the accounts that something was heard of, whatever it was', async () => {

@@ -2,7 +2,9 @@ import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AnswerTo } from '#shared/answers/table.ts';
 import { type Fact, type FactsCursor, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { engine, invoke, listAccountsWhenReady } from '../../lib/engine.ts';
+import { grouped } from '../../lib/grouped.ts';
 import { merged } from '../../lib/merged.ts';
+import { isFailedWork } from '../../lib/words/work.ts';
 import { type WorkRow, workKey } from '../row.ts';
 import { readSeenFailures, unseenFailures } from '../seen.ts';
 import type { KindId } from './kinds.ts';
@@ -23,7 +25,10 @@ interface Producer {
 }
 
 /** Starts all producers, and answers the operation that stops them. */
-export function startProducers(operations: Notify): () => void {
+export function startProducers(
+  operations: Notify,
+  isInView: (accountId: string) => boolean,
+): () => void {
   let isRunning = true;
   const notify: Notify = {
     raise: (...what) => isRunning && operations.raise(...what),
@@ -32,7 +37,7 @@ export function startProducers(operations: Notify): () => void {
   };
   const stops = [
     catalogueProducer(notify),
-    workFailureProducer(notify),
+    workFailureProducer(notify, isInView),
     engineFactsProducer(notify, () => isRunning),
     releaseProducer(notify),
     engineHostProducer(notify),
@@ -98,7 +103,7 @@ export function tellStanding(
   hold(notify, 'csfloat.stall-away', isLeftAway, { accountId });
 }
 
-function workFailureProducer(notify: Notify): Producer {
+function workFailureProducer(notify: Notify, isInView: (accountId: string) => boolean): Producer {
   const raised = new Set<string>();
   let work: AnswerTo<'work.open'> | undefined;
   return {
@@ -108,10 +113,24 @@ function workFailureProducer(notify: Notify): Producer {
       const accountIds = (await engine.listAccounts()).map(({ id }) => id);
       if (accountIds.length === 0) return;
       work = await invoke({ type: 'work.open', accountIds }, work);
-      for (const row of unseenFailures(work.rows.filter(isTimedOut), readSeenFailures())) {
-        if (raised.has(workKey(row))) continue;
-        raised.add(workKey(row));
-        notify.raise('csfloat.visibility-timeout', { accountId: row.accountId, item: row.name });
+      const isNews = (row: WorkRow) =>
+        !raised.has(workKey(row)) && (isTimedOut(row) || !isInView(row.accountId));
+      const news = unseenFailures(work.rows.filter(isFailedWork), readSeenFailures()).filter(
+        isNews,
+      );
+      for (const row of news) raised.add(workKey(row));
+      for (const { accountId, name: item } of news.filter(isTimedOut)) {
+        notify.raise('csfloat.visibility-timeout', { accountId, item });
+      }
+      // The work panel's button tells of the accounts in view alone.
+      const others = news.filter((row) => !isTimedOut(row));
+      for (const [, [lead, ...more]] of grouped(
+        others,
+        (row) => `${row.accountId} ${row.commandId}`,
+      )) {
+        if (lead === undefined) continue;
+        const item = more.length > 0 ? `${lead.name} and ${more.length} more` : lead.name;
+        notify.raise('work.failed-elsewhere', { accountId: lead.accountId, item });
       }
     },
   };

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
+import { ownerName, type ViewAccount } from '../../accounts/account-card.ts';
 import { OwnerAvatar } from '../../accounts/owner-avatar.tsx';
 import { Button } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
@@ -28,24 +28,31 @@ import {
   waitingTitle,
 } from './words.ts';
 
+/** Names the account whose listings are meant, where the views show another. */
+export type OpenListings = (route: { accountId?: string }) => void;
+
 interface WaitingListProps {
   waiting: WaitingState;
-  accountIds: readonly string[];
-  accounts: readonly AccountCard[];
-  onOpenListings?: () => void;
+  accounts: readonly ViewAccount[];
+  onOpenListings?: OpenListings;
 }
 
-export function WaitingList({ waiting, accountIds, accounts, onOpenListings }: WaitingListProps) {
+export function WaitingList({ waiting, accounts, onOpenListings }: WaitingListProps) {
   const { rows, total, totals, coverage, reading } = waiting;
   const [checking, setChecking] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  const [owner, ...others] = accounts.filter(({ accountId }) =>
+    rows.some((row) => row.accountId === accountId),
+  );
+  const elsewhere = owner?.isOutOfView && others.length === 0 ? { accountId: owner.accountId } : {};
   const floor = floorSentence(coverage, (walk) => ownerName(walk, accounts));
 
   // The list itself changes when the fresh walks send their notices.
   async function checkAgain() {
     setError(null);
     setChecking(true);
-    await engine.refreshNow(accountIds).catch((failure) => setError(sentenceOf(failure)));
+    const everyone = accounts.map(({ accountId }) => accountId);
+    await engine.refreshNow(everyone).catch((failure) => setError(sentenceOf(failure)));
     setChecking(false);
   }
 
@@ -75,7 +82,7 @@ export function WaitingList({ waiting, accountIds, accounts, onOpenListings }: W
         const name = ownerName({ accountId }, accounts);
         return (
           <section key={accountId} className="command" aria-label={name}>
-            {accountIds.length > 1 && (
+            {accounts.length > 1 && (
               <header>
                 <OwnerAvatar of={{ accountId }} accounts={accounts} size={16} />
                 <span className="title">{name}</span>
@@ -105,7 +112,7 @@ export function WaitingList({ waiting, accountIds, accounts, onOpenListings }: W
           Check again
         </Button>
         {onOpenListings && (
-          <Button size="sm" variant="ghost" icon="layers" onClick={onOpenListings}>
+          <Button size="sm" variant="ghost" icon="layers" onClick={() => onOpenListings(elsewhere)}>
             Open Listings
           </Button>
         )}

@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useRef } from 'react';
 import type { Named } from '#shared/answers/catalogue.ts';
+import type { AnswerTo } from '#shared/answers/table.ts';
 import type { WaitingAnswer, WaitingRow } from '#shared/answers/work.ts';
-import { invoke, onChange } from '../../lib/engine.ts';
+import { inGroups, invoke, onChange } from '../../lib/engine.ts';
 import { merged } from '../../lib/merged.ts';
 import { useStableList } from '../../lib/stable-list.ts';
 import { useOpenWork } from '../provider.tsx';
@@ -25,7 +26,19 @@ export interface WaitingState {
   reading: Reading;
 }
 
-const readWaiting = (accountIds: string[]) => invoke({ type: 'waiting.open', accountIds });
+async function readWaiting(accountIds: string[]): Promise<AnswerTo<'waiting.open'>> {
+  const answers = await inGroups(accountIds, async (group) => [
+    await invoke({ type: 'waiting.open', accountIds: group }),
+  ]);
+  const totals = answers.flatMap((answer) => answer.totals ?? []);
+  return {
+    kind: 'page',
+    rows: answers.flatMap((answer) => answer.rows),
+    // An engine host may tell none.
+    ...(totals.length > 0 && { totals }),
+    coverage: answers.flatMap((answer) => answer.coverage),
+  };
+}
 
 export function useWaiting(accountIds: readonly string[]): WaitingState {
   const scope = useStableList(accountIds);
