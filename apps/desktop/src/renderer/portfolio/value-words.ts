@@ -49,8 +49,9 @@ export function howValued(answer: PortfolioValuation | null): string {
 
 function priceOrigins({ base, prices, observedIn, valuation }: PortfolioValuation): string[] {
   const fx = valuation?.fx;
-  const day = fx ? ` of ${fx.asOf}${fx.stale ? ' (stale)' : ''}` : '';
-  const converted = `, converted to ${base} at Kestrova's rate${day}`;
+  const converted = fx
+    ? `, converted to ${base} at Kestrova's rate of ${fx.asOf}${fx.stale ? ' (stale)' : ''}`
+    : `, and left out of sums in ${base} until exchange rates have come`;
   const origins: string[] = [];
   if (prices) {
     origins.push(
@@ -58,7 +59,8 @@ function priceOrigins({ base, prices, observedIn, valuation }: PortfolioValuatio
     );
   }
   if (observedIn) {
-    const ending = observedIn === base ? '' : `${converted}; Steam converts at its own`;
+    const ending =
+      observedIn === base ? '' : `${converted}${fx ? '; Steam converts at its own' : ''}`;
     origins.push(`Steam prices read from this connection are in ${observedIn}${ending}.`);
   }
   return origins;
