@@ -5,8 +5,9 @@ import { executeMutationBatch } from '#engine/kernel/executor/batch.ts';
 import { errorText } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { CsfloatContext } from '../context.ts';
+import { isInventoryKnown } from '../item-checks.ts';
 import type { Delivery } from './hops.ts';
-import { type Sale, validateOwnership } from './sale.ts';
+import { type Sale, SELLER_SIGNED_OUT, validateOwnership } from './sale.ts';
 
 const ACCEPT = 'CSFLOAT_ACCEPT';
 
@@ -38,6 +39,10 @@ export function readyAcceptance(delivery: Delivery, sale: Sale): ActionRow | und
 
 export async function acceptAlone(delivery: Delivery, sale: Sale): Promise<void> {
   const { context, accountId, terms } = delivery;
+  if (!isInventoryKnown(context, accountId)) {
+    const { kind } = await context.ports.auth.status(accountId);
+    if (kind !== 'authenticated') throw new Error(SELLER_SIGNED_OUT);
+  }
   const action = readyAcceptance(delivery, sale);
   if (action === undefined) return;
   await delivery.attempt(

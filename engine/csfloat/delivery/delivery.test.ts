@@ -78,6 +78,23 @@ test('a sale is accepted, sent, told to CSFloat and paid, a step for each press'
   ).not.toContain(sale.trade_token);
 });
 
+test('a sale whose acceptance waits for a look at CSFloat is accepted after it, and not sent', async () => {
+  const { rig, csfloat, web, look, submit, hops, restart } = await openAnnasDesk();
+  const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);
+  await look();
+  web.arrange('csfloat-stall', 'down', 99);
+  await rig.clock.forward(4.5 * MINUTE_MS);
+  const id = await submit({ type: 'csfloat.deliver', tradeId: sale.id });
+  const waits = ['ACCEPT RETRYING: Refresh CSFloat listings before using this item'];
+  await rig.clock.forward(MINUTE_MS);
+  expect([hops(id), sale.state]).toEqual([waits, 'queued']);
+  await restart();
+  web.mend('csfloat-stall');
+  await rig.until(() => sale.state === 'pending');
+  await rig.clock.forward(5 * MINUTE_MS);
+  expect(hops(id)).toEqual(['ACCEPT DONE', expect.stringMatching(/^SEND QUEUED: .* accepted/)]);
+});
+
 test.each([-5, 5])(
   'a sale is delivered in time, and its deadline told right, by a clock that is %i hours off',
   async (hours) => {

@@ -4,6 +4,7 @@ import { later } from '#engine/db/instants.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
 import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ReadPriority } from '#engine/kernel/context.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
@@ -380,6 +381,7 @@ async function blocking(delivery: Delivery, work: () => Promise<unknown>): Promi
   try {
     await work();
   } catch (error) {
-    delivery.block(errorText(error) || 'Delivery needs attention');
+    const goesOn = error instanceof ObservationRequired;
+    delivery.block(errorText(error) || 'Delivery needs attention', goesOn);
   }
 }

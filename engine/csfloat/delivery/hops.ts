@@ -103,9 +103,9 @@ export class Delivery {
   }
 
   /**
-   * What goes on without a press, and from when: a step that a venue put off or that never left, an
-   * acceptance that never arrived, and a declaration or an offer that was never answered. The last is
-   * only looked for. While one is open, no other step can be taken.
+   * What goes on without a press, and from when: a step that a venue put off, that never left or that
+   * waits for a look at CSFloat, an acceptance that never arrived, and a declaration or an offer that was
+   * never answered. The last is only looked for. While one is open, no other step can be taken.
    */
   unfinished(): { hop: StepRow; atMs: number; isToLookFor?: true } | undefined {
     const { context } = this;
@@ -115,6 +115,7 @@ export class Delivery {
       // Steam's offers are still to show that nothing came of it, or have just done so.
       const isUnproven = action?.state === 'AWAITING_OBSERVATION' || action?.state === 'READY';
       const isPutOff = (hop.state === 'RETRYING' || isUnproven) && !this.isStopped();
+      if (!action && isPutOff) return { hop, atMs: 0 };
       const atMs = action && isPutOff ? putOffUntilMs(context, action) : null;
       if (atMs !== null) return { hop, atMs };
       const isUnaccepted = hop.kind === 'CSFLOAT_ACCEPT' && hop.state === 'RETRYING' && isPutOff;
@@ -225,8 +226,8 @@ export class Delivery {
     this.context.database.setActionState(action.id, 'FAILED', this.context.now(), error);
   }
 
-  /** Writes why the delivery cannot go on, where the person sees it. */
-  block(reason: string): void {
+  /** Writes why the delivery cannot go on, where the person sees it, and whether it will by itself. */
+  block(reason: string, goesOn = false): void {
     const { database, steps, now } = this.context;
     const hops = this.hops();
     // The notice to CSFloat may be open too, but a delivery is told by its send.
@@ -236,7 +237,9 @@ export class Delivery {
       hops.findLast((one) => !isFinalStep(one)) ??
       hops.findLast(({ state }) => state === 'FAILED');
     if (hop) {
-      steps.update(hop.id, { reason }, now());
+      const isUnasked = hop.action_id === null && ['QUEUED', 'RETRYING'].includes(hop.state);
+      if (isUnasked) steps.setState(hop.id, goesOn ? 'RETRYING' : 'QUEUED', now(), reason);
+      else steps.update(hop.id, { reason }, now());
       return;
     }
     const payload = { operationId: this.commandId, reason };

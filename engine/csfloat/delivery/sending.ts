@@ -23,6 +23,7 @@ import {
   requireOpenSale,
   requireSameConnection,
   type Sale,
+  SELLER_SIGNED_OUT,
   validateOwnership,
 } from './sale.ts';
 
@@ -261,12 +262,13 @@ async function sendOffer(
     if (last?.resolution === 'OBSERVED_NOT_APPLIED') throw new Error(last.error ?? noOfferText);
     throw new Error('Steam rejected this send; review the sale before another action');
   }
-  requireSendable(delivery, sale);
-  if (token === null) throw new Error('CSFloat has not provided a valid buyer trade token');
+  // Until then nobody can look at the item, and to ask for a look would lead nowhere.
   const signedIn = await auth.status(accountId);
   if (signedIn.kind !== 'authenticated' || signedIn.steamId64 !== sellerSteamId) {
-    throw new Error('Sign in to the seller Steam account');
+    throw new Error(SELLER_SIGNED_OUT);
   }
+  requireSendable(delivery, sale);
+  if (token === null) throw new Error('CSFloat has not provided a valid buyer trade token');
   const holds = await steam.getHoldDurations(accountId, buyerSteamId, token);
   context.ledger.noteOwnHold(accountId, holds.mySeconds, context.now(), terms.tradeId);
   if (holds.mySeconds !== 0 || holds.theirSeconds !== 0) {

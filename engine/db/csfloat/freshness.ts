@@ -7,6 +7,14 @@ import {
 } from '#engine/db/reads/observations.ts';
 import { connection, usableConnection } from './connections.ts';
 
+/** How a look at the open trades ends that has yet to learn what some of them are about. */
+export const TRADES_STILL_READ = 'CSFloat open trades are still being read';
+
+/** Whether the desk goes on reading them by itself. */
+export function areTradesStillRead(record: RecordConnection, accountId: string): boolean {
+  return latestObservation(record, accountId, 'csfloat-trades')?.error === TRADES_STILL_READ;
+}
+
 /** Whether a read is whole, young enough, and was made with the key now in use. */
 export function isCurrentRead(
   record: RecordConnection,

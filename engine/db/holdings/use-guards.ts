@@ -1,6 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { connection, type VenueConnectionRow } from '#engine/db/csfloat/connections.ts';
-import { fresh } from '#engine/db/csfloat/freshness.ts';
+import { areTradesStillRead, fresh } from '#engine/db/csfloat/freshness.ts';
 import { csfloatOpenSaleSql, csfloatTradeSettledSql } from '#engine/db/csfloat/words.ts';
 import { unendedSellSql } from '#engine/db/orders/orders.ts';
 import { marketplaceProtection } from '#engine/db/protection.ts';
@@ -240,6 +240,10 @@ export function namingItem(localId: string, refusal: string): string {
 const NOT_CONNECTED =
   'CSFloat is not connected for this account, so the desk cannot tell whether the item is for sale there. Connect it, or switch off the protection against double listing.';
 
+/** An account that has long traded there may have hundreds of them when the desk first meets it. */
+const SALES_STILL_READ =
+  'CSFloat has many sales that are new to the desk, which is still reading them. That takes a few minutes.';
+
 /** A read of CSFloat that is too old to tell whether an item is free. */
 interface LackingRead {
   surface: 'csfloat-stall' | 'csfloat-trades';
@@ -270,7 +274,8 @@ export function staleCsfloatRead(
   const otherwise = isOnSteam ? ', or switch off the protection against double listing' : '';
   const silence = `CSFloat has not answered since ${since}, so the desk cannot tell whether the item is free there. Try again once it answers${otherwise}.`;
   const asked = isSilent && since ? silence : `Refresh CSFloat ${what} before using this item`;
-  const refusal = isShut ? NOT_CONNECTED : asked;
+  const unread = areTradesStillRead(record, accountId) ? SALES_STILL_READ : asked;
+  const refusal = isShut ? NOT_CONNECTED : unread;
   return { surface, refusal, needsPerson: isShut };
 }
 

@@ -47,7 +47,23 @@ export function requireFreeItem(record: RecordConnection, sent: ActionRow, now: 
       : undefined;
   // A transfer takes its own items out of storage before it sends them.
   const askedBy = stepId === null ? undefined : step(record, stepId)?.command_id;
-  const [obstacle] = obstaclesTo(record, accountId, localId, use, { askedBy, consent });
+  requireFreeFor(record, { accountId, localId, use, askedBy, consent }, now);
+}
+
+/** What only waits for a look at CSFloat is refused as that, so that it can go on after one. */
+export function requireFreeFor(
+  record: RecordConnection,
+  asked: {
+    accountId: string;
+    localId: string;
+    use: ItemUse;
+    askedBy?: string;
+    consent?: readonly Consent[];
+  },
+  now: string,
+): void {
+  const { accountId, localId, use, ...asking } = asked;
+  const [obstacle] = obstaclesTo(record, accountId, localId, use, asking);
   if (obstacle !== undefined) throw new Error(obstacle.refusal);
   const lacking = staleCsfloatRead(record, accountId, use, now);
   if (lacking === null) return;

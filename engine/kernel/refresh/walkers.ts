@@ -12,6 +12,8 @@ export type WalkResult =
       overWire?: boolean;
       /** The wait that the venue itself asked for. */
       retryAfterMs?: number;
+      /** It has only made room for others, and the next walk goes on at once. */
+      goesOn?: boolean;
     }
   | { kind: 'no-session' }
   | { kind: 'no-venue' };

@@ -100,14 +100,17 @@ export class Walks {
 
   private failed(
     scope: ReadScope,
-    { observationId, retryAfterMs }: Walked,
+    { observationId, retryAfterMs, goesOn }: Walked,
     fault: string | undefined,
     tier: RefreshTier,
     carried: readonly QueuedNeed[],
   ): void {
     const reason = fault ?? this.observation(observationId)?.error ?? 'incomplete-observation';
     const restMs = isRateLimitText(reason) ? this.steamRestMs(scope) : undefined;
-    if (reason.includes(NO_WALLET)) {
+    if (goesOn) {
+      this.breaker(scope).success();
+      this.holds.afterSuccess(scope);
+    } else if (reason.includes(NO_WALLET)) {
       this.breaker(scope).success();
       this.holds.forMissingWallet(scope);
     } else {
