@@ -80,6 +80,8 @@ export function groupTotals(groups: readonly InventoryGroupRow[]): PageTotals {
 export interface InventoryPositionRow extends KindTotals {
   wearBand: 0 | 1 | 2 | 3 | 4 | null;
   floats: number[];
+  /** Told in place of a match key of what only Steam's market has shown. */
+  hashName?: string;
 }
 
 export interface InventoryPositions {

@@ -16,9 +16,10 @@ export interface ListingRow {
   /** What the seller gets; CSFloat does not say. */
   receiveCents: number | null;
   currency: number | null;
+  /** For an item that only Steam's market has shown, the number of its listing. */
   localId: string | null;
   assetId: string | null;
-  /** Empty when nobody told which kind of item is listed. */
+  /** Empty when nobody told more of the item than its name. */
   matchKey: string;
   defIndex: number | null;
   paintIndex: number | null;

@@ -36,7 +36,7 @@ export function moveOf(hop: StepRow): ItemMove | undefined {
 /** What is done to an item, in order. */
 export function hopsFor(
   kind: SteamCommandKind,
-  item: ItemRow,
+  item: ItemRow | undefined,
   destination: string | undefined,
 ): HopKind[] {
   switch (kind) {
@@ -45,11 +45,11 @@ export function hopsFor(
     case 'STORE':
     case 'TRANSFER':
       // Its owner may have moved it himself since he asked for this.
-      return item.location === 'CASKET' && item.casket_id !== destination
+      return item?.location === 'CASKET' && item.casket_id !== destination
         ? ['RETRIEVE', 'STORE']
         : ['STORE'];
     case 'LIST':
-      return item.location === 'CASKET' ? ['RETRIEVE', 'LIST'] : ['LIST'];
+      return item?.location === 'CASKET' ? ['RETRIEVE', 'LIST'] : ['LIST'];
     case 'RELIST':
       return ['DELIST', 'LIST'];
     case 'DELIST_TO_STORE':
@@ -73,7 +73,6 @@ export function admitMember(
   const { accountId, localId } = member;
   database.transaction(() => {
     const item = database.itemByLocalId(accountId, localId);
-    if (item === undefined) throw new Error(`Unknown item ${localId}`);
     database.setCommandMember(commandId, accountId, localId, { state: 'QUEUED' });
     for (const [ordinal, hopKind] of hopsFor(kind, item, member.destinationCasketId).entries()) {
       const params = hopParams(context, kind, hopKind, member, item);
@@ -102,7 +101,7 @@ function hopParams(
   commandKind: SteamCommandKind,
   kind: HopKind,
   member: MemberInput,
-  item: ItemRow,
+  item: ItemRow | undefined,
 ): HopParams {
   const { accountId, localId, priceReceiveCents } = member;
   const listingNow = () => orders.openSteamListingFor(accountId, localId);
@@ -111,7 +110,7 @@ function hopParams(
       return { casketId: member.destinationCasketId, consent: member.consent };
     case 'RETRIEVE':
       return {
-        casketId: item.casket_id ?? member.sourceCasketId,
+        casketId: item?.casket_id ?? member.sourceCasketId,
         ...(commandKind === 'LIST' && { forListing: true }),
       };
     case 'LIST':

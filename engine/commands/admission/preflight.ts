@@ -44,21 +44,24 @@ export function preflight(
   members: readonly MemberInput[],
   mode: Mode,
 ): string | null {
-  const { database } = context;
+  const { database, orders } = context;
   const { kind } = terms;
   const refused = mode === 'submit' && strategyAuthorityProblem(database, { ...terms, members });
   if (refused) return refused;
   const retrieved: MemberInput[] = [];
   for (const member of members) {
-    const item = database.itemByLocalId(member.accountId, member.localId);
-    if (item === undefined) return `Unknown item ${member.localId}`;
-    if (isMissed(context, kind, item, member)) {
+    const { accountId, localId } = member;
+    const item = database.itemByLocalId(accountId, localId);
+    // What the market keeps from before the desk knew the account has a price all the same.
+    const isKnown = item || (kind === 'REPRICE' && orders.openSteamListingFor(accountId, localId));
+    if (!isKnown) return `Unknown item ${localId}`;
+    if (item && isMissed(context, kind, item, member)) {
       // The others need not wait for it. At its dispatch it is left out by name.
       if (mode === 'submit') continue;
-      return namingItem(member.localId, whyMissed(database, item));
+      return namingItem(localId, whyMissed(database, item));
     }
     const problem =
-      itemProblem(context, kind, item) ??
+      (item && itemProblem(context, kind, item)) ??
       holderProblem(context, kind, member, mode) ??
       (mode === 'submit' ? connectionProblem(context, kind, member, item) : null) ??
       termsProblem(context, kind, member, item) ??
@@ -179,10 +182,9 @@ function holderProblem(
 function connectionProblem(
   context: CommandContext,
   kind: SteamCommandKind,
-  { destinationCasketId }: MemberInput,
-  item: ItemRow,
+  { accountId, destinationCasketId }: MemberInput,
+  item: ItemRow | undefined,
 ): string | null {
-  const { account_id: accountId } = item;
   if (hopsFor(kind, item, destinationCasketId).some(isMoveHop) && !takesMoves(context, accountId)) {
     return isPlayed(context, accountId)
       ? `CS2 is played elsewhere on ${accountId}; press again after that`
@@ -198,7 +200,7 @@ function termsProblem(
   context: CommandContext,
   kind: SteamCommandKind,
   member: MemberInput,
-  item: ItemRow,
+  item: ItemRow | undefined,
 ): string | null {
   switch (kind) {
     case 'RETRIEVE':
@@ -228,10 +230,10 @@ function destinationProblem(
   return unit === undefined ? UNIT_IS_GONE : unitRefusal(unit);
 }
 
-function transferProblem(context: CommandContext, member: MemberInput, item: ItemRow) {
+function transferProblem(context: CommandContext, member: MemberInput, item?: ItemRow) {
   const { database } = context;
   const { accountId, destinationCasketId: destination = '', quantity = 1 } = member;
-  const { sourceCasketId = item.casket_id } = member;
+  const { sourceCasketId = item?.casket_id } = member;
   if (destination === sourceCasketId) {
     return namingItem(member.localId, 'Item lies in that storage unit already');
   }

@@ -280,14 +280,20 @@ const OPEN_LISTING_OF_ITEM = sql`
   LIMIT 1
 `;
 
+/**
+ * The listing that offers an item now. Steam may keep what was for sale before the desk knew the account, and
+ * never show it: for such an item its listing's own number stands.
+ */
 export function openSteamListingFor(
   record: RecordConnection,
   accountId: string,
   localId: string,
 ): SteamListingRow | undefined {
-  return record
+  const listing = record
     .statement<[object], SteamListingRow>(OPEN_LISTING_OF_ITEM)
     .get({ accountId, localId });
+  const own = listing ?? steamListing(record, accountId, localId);
+  return own?.gone_obs === null ? own : undefined;
 }
 
 export function hasEnded({ state }: Pick<VenueOrderRow, 'state'>): boolean {

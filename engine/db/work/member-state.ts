@@ -113,7 +113,8 @@ const offerSays = (active: Sql, accepted: Sql, inEscrow: Sql): Sql => sql`(
 /** What was done to take a `listing` off the market, but for what its seller has taken back or replaced. */
 const DELISTS = sql`
   SELECT 1 FROM work_step AS delist INDEXED BY work_step_account_local
-  WHERE delist.account_id = listing.account_id AND delist.local_id = listing.local_id
+  WHERE delist.account_id = listing.account_id
+    AND delist.local_id = COALESCE(listing.local_id, listing.venue_order_id)
     AND delist.kind = 'DELIST' AND delist.state <> 'STOPPED'
     AND delist.reason IS NOT ${sqlList([SUPERSEDED_REASON])}
     AND delist.params_json ->> '$.listingId' = listing.venue_order_id

@@ -5,7 +5,14 @@ import { CsfloatKindsIndex, parseCsfloatSchema } from '../csfloat-kinds-index.ts
 import { addEntries, CSFLOAT_SCHEMA, emptyItems, itemsNamed } from '../testing.ts';
 import { nameAccessory } from './accessories.ts';
 import { enrichBuyOrder } from './buy-orders.ts';
-import { enrich, enrichTradeEntry, enrichTradeItem, enrichTradeRow, enrichWork } from './rows.ts';
+import {
+  enrich,
+  enrichListed,
+  enrichTradeEntry,
+  enrichTradeItem,
+  enrichTradeRow,
+  enrichWork,
+} from './rows.ts';
 import { variantsOf } from './variants.ts';
 
 const items = itemsNamed(
@@ -96,6 +103,18 @@ test('an item that the catalogue lacks is described by its numbers, and looked u
 
   const { unresolved } = enrich(emptyItems(), sticker);
   expect(unresolved).toBe('never-fetched');
+});
+
+test('a listing goes by its market name where no more is known of its item', () => {
+  const hashName = 'AK-47 | Redline (Field-Tested)';
+  expect(enrichListed(items, { matchKey: '', hashName })).toMatchObject({
+    name: hashName,
+    marketHashName: hashName,
+    matchKey: '7:282:4:',
+    imageUrl: expect.any(String),
+    unresolved: null,
+  });
+  expect(enrichListed(items, { matchKey: '9:344:12:', hashName }).name).toContain('Dragon Lore');
 });
 
 test('work on a buy order goes by its market name, all other work by its item', () => {

@@ -92,6 +92,17 @@ function namedByMarket(items: KnownItems, name: string): CatalogueFields {
   return { ...UNKNOWN, ...description, name, marketHashName: name };
 }
 
+/** Names an item by its match key, or as the market does where nobody has told more of it. */
+export function enrichListed<Row extends UnnamedRow & { hashName?: string | null }>(
+  items: KnownItems,
+  row: Row,
+): Named<Row> {
+  const { matchKey, hashName } = row;
+  if (matchKey || !hashName) return enrich(items, row);
+  const key = entryByName(items, hashName)?.key ?? '';
+  return withFields(row, namedByMarket(items, hashName), { matchKey: key });
+}
+
 export interface WorkRow extends UnnamedRow {
   /** The market's name of the item, in work on something that the record holds no item for. */
   hashName: string | null;

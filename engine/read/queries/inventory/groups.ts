@@ -6,6 +6,7 @@ import {
 } from '#shared/answers/inventory.ts';
 import type { NeedsFilter, Page, StalePage } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
+import { keptByMarket } from '../listings/kept.ts';
 import { answerPage, openPage, type PageRequest } from '../page.ts';
 import { distinctScopeAccounts, inventoryFingerprint } from '../scope.ts';
 import { appliedKinds } from './accessories.ts';
@@ -76,7 +77,10 @@ export function pageInventoryPositions(
   const choice = choiceOf(record, request, now);
   const refusal = refusalOf(record, accounts, choice);
   if (refusal) return refusal;
-  const rows = accounts.flatMap((account) => positionsOf(record, account, choice));
+  const rows = accounts.flatMap((account) => [
+    ...positionsOf(record, account, choice),
+    ...(request.filter ? [] : keptByMarket(record, account)),
+  ]);
   return {
     kind: 'positions',
     revision: inventoryFingerprint(record, accounts),

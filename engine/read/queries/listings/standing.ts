@@ -18,7 +18,6 @@ const SHARED = sql`
   listing.account_id AS accountId,
   listing.venue_order_id AS listingId,
   listing.hash_name AS hashName,
-  listing.local_id AS localId,
   listing.asset_id AS assetId,
   ${firstSeenAtSql(sql`listing`)} AS firstSeenAt,
   ${lastSeenSql(sql`listing`)}
@@ -39,6 +38,7 @@ const STEAM_STATE = sql`
 
 const STEAM_COLUMNS = sql`
   ${SHARED},
+  COALESCE(listing.local_id, listing.venue_order_id) AS localId,
   'STEAM' AS venue,
   ${STEAM_STATE} AS state,
   told.buyer_price_cents AS buyerPriceCents,
@@ -62,6 +62,7 @@ const STEAM_COLUMNS = sql`
 // CSFloat describes the items that it lists, so one that the record does not hold is known too.
 const CSFLOAT_COLUMNS = sql`
   ${SHARED},
+  listing.local_id AS localId,
   'CSFLOAT' AS venue,
   told.state_word AS state,
   listing.price_cents AS buyerPriceCents,

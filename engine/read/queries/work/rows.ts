@@ -100,6 +100,13 @@ const NAME_OF_BUY_ORDER = sql`
     END
 `;
 
+// An item that only the market has shown goes by the number of its listing.
+const NAME_OF_LISTING = sql`
+  SELECT listing.hash_name FROM venue_order AS listing INDEXED BY order_venue_id
+  WHERE item.local_id IS NULL AND listing.account_id = s.account_id AND listing.venue = 'steam'
+    AND listing.venue_order_id = s.local_id
+`;
+
 // Of the steps of a store purchase only the first says what is bought.
 const NAME_OF_PURCHASE = sql`
   SELECT begun.params_json ->> '$.hashName' FROM work_step AS begun
@@ -146,7 +153,7 @@ const ROWS = sql`
     c.kind AS commandKind, ${COMMAND_STATE} AS commandState, c.authority, c.created_at AS submittedAt,
     COALESCE(m.local_id, s.local_id, s.id) AS memberId, ${commandMemberStateSql} AS memberState,
     s.deadline_at AS waitDeadline, COALESCE(m.quantity, 1) AS quantity,
-    IIF(m.local_id IS NULL, s.local_id, item.local_id) AS localId, m.stack_key AS stackKey,
+    IIF(m.stack_key IS NULL, COALESCE(m.local_id, s.local_id), NULL) AS localId, m.stack_key AS stackKey,
     COALESCE(item.def_index, ${ofStack(sql`MAX(def_index)`)}, 0) AS defIndex,
     COALESCE(item.quality, ${ofStack(sql`MAX(quality)`)}, 0) AS quality,
     item.paint_index AS paintIndex,
@@ -164,7 +171,7 @@ const ROWS = sql`
     IIF(
       m.local_id IS NULL AND s.local_id IS NULL,
       COALESCE(s.params_json ->> '$.hashName', (${NAME_OF_BUY_ORDER}), (${NAME_OF_PURCHASE})),
-      NULL
+      (${NAME_OF_LISTING})
     ) AS hashName,
     a.resolution, (${ATTEMPTS}) AS attempts, ${ofLastAttempt(sql`retry_after`)} AS retryAfter,
     ${ofLastAttempt(sql`outcome`)} AS outcome,

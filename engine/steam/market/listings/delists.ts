@@ -25,10 +25,6 @@ interface DelistParams {
   listingId: string;
 }
 
-function resourceOf(localId: string | null, listingId: string): string {
-  return localId === null ? `listing:${listingId}` : `item:${localId}`;
-}
-
 /** Takes listings off the market, and finds out whether they left by that or were sold first. */
 export class Delists {
   constructor(
@@ -44,14 +40,14 @@ export class Delists {
    */
   queueLone(accountId: string, listingId: string): ActionRow | undefined {
     const { database, now } = this.context;
-    const { local_id: localId } = this.shownListing(accountId, listingId);
-    const out = changeOut(database, accountId, resourceOf(localId, listingId));
+    const localId = this.localIdOf(accountId, listingId);
+    const out = changeOut(database, accountId, `item:${localId}`);
     if (out?.kind === 'REMOVE_SELL_LISTING') throw new Error(LEAVING);
     const about = { accountId, localId, targetId: listingId, params: { listingId }, now: now() };
     return database.transaction(() => {
       const hop = this.steps.lone('DELIST', { kind: 'DELIST', ...about });
       if (out === undefined) return this.begin(hop);
-      if (localId) supersedeOlder(database, hop.command_id, { accountId, localId }, now());
+      supersedeOlder(database, hop.command_id, { accountId, localId }, now());
       // Nobody is to confirm a price any more for what is taken off.
       if (out.resolution === 'AWAITING_CONFIRMATION') this.discards.queue(out, 'stopped');
       return undefined;
@@ -68,8 +64,8 @@ export class Delists {
   beginWaiting(accountId: string): void {
     const { database } = this.context;
     for (const hop of this.steps.openOf(accountId, ['DELIST'])) {
-      const resource = resourceOf(hop.local_id, hop.target_id ?? '');
-      if (hop.action_id !== null || changeOut(database, accountId, resource)) continue;
+      const localId = hop.local_id ?? hop.target_id;
+      if (hop.action_id !== null || changeOut(database, accountId, `item:${localId}`)) continue;
       leaveToRetries(database, this.begin(hop).id);
     }
   }
@@ -82,12 +78,12 @@ export class Delists {
   }
 
   queue(accountId: string, listingId: string, stepId: string, now = this.context.now()): ActionRow {
-    const { local_id: localId } = this.shownListing(accountId, listingId);
+    const localId = this.localIdOf(accountId, listingId);
     return this.context.database.enqueueAction({
       accountId,
       actionKind: 'REMOVE_SELL_LISTING',
-      targetId: localId ?? listingId,
-      resourceKey: resourceOf(localId, listingId),
+      targetId: localId,
+      resourceKey: `item:${localId}`,
       params: { listingId } satisfies DelistParams,
       now,
       stepId,
@@ -191,10 +187,11 @@ export class Delists {
     return asset_id === null ? undefined : database.itemByAssetId(accountId, asset_id);
   }
 
-  private shownListing(accountId: string, listingId: string): SteamListingRow {
+  /** For an item that the desk has never seen, as the market keeps it, its listing's number stands. */
+  private localIdOf(accountId: string, listingId: string): string {
     const listing = this.book.steamListing(accountId, listingId);
     if (listing === undefined) throw new Error(`Unknown listing ${listingId}`);
-    return listing;
+    return listing.local_id ?? listingId;
   }
 
   private listingIdOf(action: ActionRow): string {

@@ -301,6 +301,31 @@ describe('the portfolio', () => {
     expect(await prices()).toEqual({ ...first, [OTHER_STICKER]: other, [MEDAL]: null });
   });
 
+  test('counts what Steam sells for the account without ever showing it in the inventory', async () => {
+    const { rig, world, valuation, clock, setPrice } = await openShell({ ada: [A] });
+    rig.restart();
+    world.steam.give('ada', itemNamed('900', FIELD_TESTED));
+    const account = world.market.account('ada');
+    Object.assign(account, {
+      keepsItems: true,
+      confirms: { ...account.confirms, listings: false },
+    });
+    world.market.list('ada', { assetId: '900', priceCents: 7000 });
+    await rig.connect();
+    await rig.ask({ type: 'inventory.sync', accountId: 'ada' });
+    await rig.ask({ type: 'market.sync', accountId: 'ada' });
+    setPrice(A, 1000);
+    setPrice(FIELD_TESTED, 5000);
+    await valuation();
+    await clock.forward(5000);
+    const { valuation: worth } = await valuation();
+    expect(worth).toMatchObject({
+      marketValue: { cents: 6000, complete: true },
+      units: { total: 2, priced: 2 },
+    });
+    expect(worth?.byCategory.map(({ category }) => category)).toEqual(['Rifle', 'Container']);
+  });
+
   test('is told also where its day cannot be kept', async () => {
     const { valuation, host, clock, setPrice } = await openShell({ ada: [A] });
     setPrice(A, 1100);

@@ -6,7 +6,7 @@ import type { Market } from './start.ts';
 /** What an answer about prices is put together from. */
 export interface MarketContext {
   market: Pick<Market, 'host' | 'accountBooks'>;
-  catalogue: KnownItems;
+  catalogue: KnownItems & { prepare(): Promise<void> };
   settings: { current(): DesktopSettings };
   engineHost: { invoke: AskEngine };
 }

@@ -1,4 +1,4 @@
-import { enrich } from '#catalogue/naming/rows.ts';
+import { enrichListed } from '#catalogue/naming/rows.ts';
 import { inPieces, readInPieces } from '#market/pieces.ts';
 import type { PriceSnapshotMeta } from '#market/store/prices.ts';
 import { positionOf } from '#market/valuation/position.ts';
@@ -34,9 +34,10 @@ export async function pricingInputs(
   const { store } = market.host;
   const positions: ValuationPosition[] = [];
   const units = new Map<string, number>();
+  if (rows.some(({ hashName }) => hashName)) await catalogue.prepare();
   await inPieces(rows, (some) => {
     for (const row of some) {
-      const position = positionOf(enrich(catalogue, row));
+      const position = positionOf(enrichListed(catalogue, row));
       positions.push(position);
       const { name, quantity } = position;
       if (name) units.set(name, (units.get(name) ?? 0) + quantity);

@@ -1,5 +1,5 @@
 import { resolveFilter } from '#catalogue/filters/filters.ts';
-import { enrich, type UnnamedRow } from '#catalogue/naming/rows.ts';
+import { enrich, enrichListed, type UnnamedRow } from '#catalogue/naming/rows.ts';
 import type { InventoryGroupRow, ItemAccessories } from '#shared/answers/inventory.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { describeAccessories, withAccessories } from '../holdings/accessories.ts';
@@ -93,7 +93,11 @@ export function inventoryAnswers(services: ShellServices) {
   } satisfies Answers;
 }
 
-type ItemOfAccount = UnnamedRow & { accountId: string; localId: string | null };
+type ItemOfAccount = UnnamedRow & {
+  accountId: string;
+  localId: string | null;
+  hashName?: string | null;
+};
 
 /**
  * Gives single items their names, their pictures and what is applied to them. Unless the engine has
@@ -106,7 +110,7 @@ export function describeItems<Row extends ItemOfAccount>(
 ) {
   services.lookUpMisses();
   return withAccessories(
-    rows.map((row) => enrich(services.catalogue, row)),
+    rows.map((row) => enrichListed(services.catalogue, row)),
     async (accountId, localIds) => {
       const own = told?.filter(({ localId }) => localIds.includes(localId));
       return own

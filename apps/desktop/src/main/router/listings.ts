@@ -21,7 +21,11 @@ export function listingAnswers(services: ShellServices) {
       const isByPrice = command.sort === 'price';
       const rates = { ...ROUGH_RATES, ...market.host.store.latestFx()?.rates };
       const page = { ...(await resolved(command)), ...(isByPrice && { rates }) };
-      return changeRows(await engineHost.invoke(page), (rows) => describeItems(services, rows));
+      return changeRows(await engineHost.invoke(page), async (rows) => {
+        // Of what the market kept from before the desk knew the account, only the name is known.
+        if (rows.some(({ matchKey }) => !matchKey)) await catalogue.prepare();
+        return describeItems(services, rows);
+      });
     },
     'listings.summary': async (command) => engineHost.invoke(await resolved(command)),
 

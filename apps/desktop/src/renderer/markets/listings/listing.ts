@@ -50,7 +50,6 @@ const HIDDEN: Readonly<Record<'away' | 'private', LabelEntry>> = {
   private: { label: 'Private: no buyer sees it', tone: 'warn', icon: 'eye-off' },
 };
 const AUCTION: LabelEntry = { label: 'Auction', tone: 'accent', icon: 'coins' };
-const NOT_MATCHED = 'not matched to an item this app holds';
 
 /** Follows the notices after which listings of these accounts may read differently. */
 export function onListingsChange(accountIds: readonly string[], listener: () => void): () => void {
@@ -102,7 +101,7 @@ export function repriceBlocked(row: ListingRow): string | null {
   if (row.isItemGone) return 'its item is gone';
   if (row.venue === 'CSFLOAT') return csfloatBlocked(row);
   if (notYetListed(row)) return NOT_YET_LISTED;
-  if (!row.localId) return NOT_MATCHED;
+  if (!row.localId) return 'not matched to an item this app holds';
   return row.pendingPriceChange ? 'waiting for the confirmation of a lower price' : null;
 }
 
@@ -110,8 +109,7 @@ export function delistBlocked(row: ListingRow): string | null {
   if (!LISTING_VENUE_SUPPORT[row.venue].delist) {
     return 'on a marketplace that cannot be delisted from here';
   }
-  if (row.venue === 'CSFLOAT') return csfloatBlocked(row);
-  return row.localId ? null : `${NOT_MATCHED}, so a delist could not be told from a sale`;
+  return row.venue === 'CSFLOAT' ? csfloatBlocked(row) : null;
 }
 
 export function pendingPriceChangeOf(row: ListingRow): PendingPriceChange | null {
