@@ -68,6 +68,10 @@ interface InventoryViewProps
   accountIds: readonly string[];
   selection: InventorySelection;
   onSelection: (selection: InventorySelection) => void;
+  /** Given what "Select all" has found. Another account may have come into view meanwhile. */
+  onFound: (selection: InventorySelection) => void;
+  /** The engine has taken this selection. Another may have been made meanwhile. */
+  onSubmitted: (selection: InventorySelection) => void;
   /** The chips that it opens with. */
   narrowedTo: readonly SearchChip[];
   onNarrow: (chips: readonly SearchChip[]) => void;
@@ -80,6 +84,8 @@ export function InventoryView({
   accounts,
   selection,
   onSelection,
+  onFound,
+  onSubmitted,
   narrowedTo,
   onNarrow,
   ...forInspector
@@ -142,7 +148,7 @@ export function InventoryView({
         selected.kind === 'rows'
           ? withPage(selected.rows)
           : { ...EMPTY_SELECTION, manifest: selected.manifest };
-      onSelection(next);
+      onFound(next);
       // No press could give a frozen set the item that it is acted on by: a press replaces the set.
       setSubject(selected.rows[0] ?? null);
       setMessage({ ...selectedMessage(next), about: next });
@@ -265,8 +271,12 @@ export function InventoryView({
             subject={subject}
             busyKeys={busyKeys}
             onSelection={onSelection}
+            onSubject={setSubject}
             onMessage={setMessage}
-            onSubmitted={clear}
+            onSubmitted={() => {
+              onSubmitted(selection);
+              setSubject(null);
+            }}
             onDeselect={deselect}
             onUnitRenamed={readUnits}
             onShowUnit={showUnit}

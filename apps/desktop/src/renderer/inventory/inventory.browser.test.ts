@@ -218,6 +218,42 @@ test('above a thousand rows the selection is frozen after one page', async () =>
   await pressed(page, 'Enter');
   await page.waitForSelector('.inspector .badge ::-p-text(Frozen)');
   await page.waitForSelector('::-p-text(1,001 selected)');
+  // It stood for the set already, so all of it is described.
+  await pressed(page, 'Escape');
+  await page.waitForSelector('.drawer', { hidden: true });
+  await click(page, '.account-tab ::-p-text(pier_nine)');
+  await page.waitForSelector('::-p-text(selection from north_desk and pier_nine is still held)');
+});
+
+test('"Select all" reaches the accounts it was pressed for, and what is picked says whose it is', async () => {
+  const shell = shellWith(300);
+  const page = await openInventory(shell);
+  await page.waitForSelector('.group-row');
+  const { 'inventory.page': read } = engineHolding(manyHoldings(300), [unit]);
+  let answer = () => {};
+  const isFree = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  shell.answer({
+    'inventory.page': async (command) => {
+      await isFree;
+      return read?.(command) as never;
+    },
+  });
+  const turnTo = (name: string) => click(page, `.account-tab ::-p-text(${name})`);
+  await click(page, '.list-head ::-p-text(Select all)');
+  await turnTo('north_desk');
+  await page.waitForSelector('.list[aria-busy=false] .group-row');
+  answer();
+  // Answers reach the page in their order.
+  await page.evaluate(() => window.trading?.invoke?.({ type: 'settings.read' }));
+  expect(await page.$('.page-header ::-p-text(selected)')).toBeNull();
+
+  await click(page, '.list-head ::-p-text(Select all)');
+  await page.waitForSelector('.page-header ::-p-text(150 selected)');
+  expect(await page.$('.pick-row ::-p-text(north_desk)')).toBeNull();
+  await turnTo('pier_nine');
+  await page.waitForSelector('.pick-row ::-p-text(north_desk)');
 });
 
 test('the search completes what is typed, by keyboard alone', async () => {

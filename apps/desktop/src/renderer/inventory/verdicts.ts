@@ -30,8 +30,9 @@ interface JudgedRow {
 
 export interface ActionBlocker {
   count: number;
-  /** The first row that stands in the way, by name. */
+  /** The first row that stands in the way, by name, and which of the rows it is. */
   first: string;
+  at: number;
   reason: string;
 }
 
@@ -88,6 +89,7 @@ function blockerOf(
   return {
     count: offenders.length,
     first: first.row.name || first.row.localId,
+    at: rows.indexOf(first),
     reason: reasonAgainst(first.verdict, kinds[0]) ?? 'unavailable',
   };
 }

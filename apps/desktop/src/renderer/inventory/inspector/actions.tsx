@@ -6,11 +6,11 @@ import { Caption } from '../../kit/marks.tsx';
 import { moveAlongTabs } from '../../kit/toggles.tsx';
 import { plural } from '../../lib/words/text.ts';
 import { DISPLAY_ONLY_CAPTION, type HoldingRow, isDisplayOnly, isStorageUnit } from '../holding.ts';
-import { type ActionGroup, GROUP_ORDER } from '../verdicts.ts';
+import { type ActionBlocker, type ActionGroup, GROUP_ORDER } from '../verdicts.ts';
 import type { TabProps } from './controls.tsx';
 import { DelistDetail, ListDetail, RepriceDetail, RetrieveDetail } from './details.tsx';
 import { StoreDetail } from './store.tsx';
-import { blockerLine, GROUP_META, tabHeading } from './tabs.ts';
+import { GROUP_META, tabHeading } from './tabs.ts';
 import { TransferDetail } from './transfer.tsx';
 import type { Acting } from './use-acting.ts';
 
@@ -59,12 +59,11 @@ export function Actions({ acting, children }: TabProps & { children?: ReactNode 
           ))}
         </div>
       )}
-      {Detail ? (
+      <Blockers acting={acting} />
+      {Detail && (
         <div ref={detail} className="action-detail" role="tabpanel" aria-labelledby={id + openTab}>
           <Detail acting={acting} />
         </div>
-      ) : (
-        <Blockers acting={acting} />
       )}
       {isUnchecked(acting) && (
         <Caption icon="info">
@@ -96,24 +95,56 @@ function isUnchecked({ judged: [single, ...others], contextOf }: Acting): boolea
   );
 }
 
-/** The tabs that some of the items would take, and who stands in their way. */
-function Blockers({ acting: { groups } }: TabProps) {
+/**
+ * The tabs that some of the items would take, and who stands in their way. The first that most would take
+ * is missed, so its reason is in sight.
+ */
+function Blockers({ acting }: TabProps) {
+  const { groups, judged, openTab } = acting;
   const lines = GROUP_ORDER.flatMap((tab) => {
     const blocker = groups.blockers[tab];
-    return blocker && !groups.allowed.includes(tab) ? blockerLine(tab, blocker) : [];
+    return blocker && !groups.allowed.includes(tab) ? { acting, tab, blocker } : [];
   });
-  if (lines.length === 0) return null;
+  const missed = lines.find(({ blocker }) => blocker.count * 2 <= judged.length);
+  const others = lines.filter((line) => line !== missed);
   return (
-    <details className="action-blockers">
-      <summary>
-        <Icon name="chevron-right" size={12} />
-        {plural(lines.length, 'action suits', 'actions suit')} only some of them
-      </summary>
-      {lines.map((line) => (
-        <Caption key={line} icon="ban">
-          {line}
-        </Caption>
-      ))}
-    </details>
+    <>
+      {missed && (
+        <div className="action-blockers">
+          <BlockerLine {...missed} />
+        </div>
+      )}
+      {others.length > 0 && !openTab && (
+        <details className="action-blockers">
+          <summary>
+            <Icon name="chevron-right" size={12} />
+            {plural(others.length, 'action suits', 'actions suit')} only some of them
+          </summary>
+          {others.map((line) => (
+            <BlockerLine key={line.tab} {...line} />
+          ))}
+        </details>
+      )}
+    </>
+  );
+}
+
+interface BlockerLineProps extends TabProps {
+  tab: ActionGroup;
+  blocker: ActionBlocker;
+}
+
+/** The reason is that of the first item alone, whose name leads to it; the others may have theirs. */
+function BlockerLine({ acting, tab, blocker: { count, first, at, reason } }: BlockerLineProps) {
+  const [before, after] =
+    count === 1 ? [': ', ''] : [` for ${plural(count, 'item')}: the first, `, ','];
+  return (
+    <Caption icon="ban">
+      {`${GROUP_META[tab].label} unavailable${before}`}
+      <button type="button" onClick={() => acting.onSubject(acting.judged[at]?.row ?? null)}>
+        {first}
+      </button>
+      {`${after} is ${reason}`}
+    </Caption>
   );
 }

@@ -8,7 +8,7 @@ import { Badge } from '../../kit/marks.tsx';
 import { Empty } from '../../kit/panels.tsx';
 import { useIsBelowList } from '../../kit/split/below.ts';
 import { Tip } from '../../kit/tip.tsx';
-import { plural } from '../../lib/words/text.ts';
+import { listed, plural } from '../../lib/words/text.ts';
 import { type HoldingRow, isDisplayOnly, isStorageUnit, listedVenues, lockOf } from '../holding.ts';
 import { selectionKey } from '../selection.ts';
 import { unitOfItem } from '../units.ts';
@@ -23,9 +23,6 @@ import { Place } from './place.tsx';
 import { UnitFill, UnitName } from './unit.tsx';
 import { type ActingProps, useActing } from './use-acting.ts';
 
-const FROZEN_HINT =
-  'The frozen selection is still held. To act on all of it, show Tiles, reach one of its items with Tab and the arrow keys, and press Enter. A click would replace it.';
-
 interface ItemInspectorProps extends ActingProps {
   pick: Picked;
   subject: HoldingRow | null;
@@ -38,12 +35,13 @@ interface ItemInspectorProps extends ActingProps {
 /** Describes what is picked, or the item last pressed, and turns it into work. */
 export function ItemInspector(props: ItemInspectorProps) {
   const { rows, count, frozen } = props.pick;
+  const frozenHint = `The frozen selection${owners(props)} is still held. To act on all of it, show Tiles, reach one of its items with Tab and the arrow keys, and press Enter. A click would replace it.`;
   const acting = useActing(props.pick, props);
   const [single] = rows;
   return (
     <aside className="inspector scroll" aria-label="Item inspector">
       {single === undefined && (
-        <Empty icon="package" title="No item selected" hint={frozen && FROZEN_HINT} />
+        <Empty icon="package" title="No item selected" hint={frozen && frozenHint} />
       )}
       {single && rows.length === 1 && <SingleItem {...props} row={single} acting={acting} />}
       {rows.length > 1 && (
@@ -62,6 +60,13 @@ export function ItemInspector(props: ItemInspectorProps) {
       )}
     </aside>
   );
+}
+
+/** From which accounts a selection is, where some of them are out of view. */
+function owners({ pick, accounts }: ItemInspectorProps): string {
+  const held = accounts.filter(({ accountId }) => pick.accountIds.includes(accountId));
+  if (!held.some(({ isOutOfView }) => isOutOfView)) return '';
+  return ` from ${listed(held.map(({ accountName }) => accountName))}`;
 }
 
 function SingleItem(props: ItemInspectorProps & TabProps & { row: HoldingRow }) {
@@ -98,7 +103,10 @@ function SingleItem(props: ItemInspectorProps & TabProps & { row: HoldingRow }) 
               wide
               content="The tabs are those that this item allows. For those of another, show Tiles, reach it with Tab and the arrow keys, and press Enter."
             >
-              <span className="hint">This one stands for all {plural(pick.count, 'item')}.</span>
+              <span className="hint">
+                This one stands for all {plural(pick.count, 'item')}
+                {owners(props)}.
+              </span>
             </Tip>
           )}
         </div>

@@ -1,15 +1,17 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
 import { IconButton } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
 import { bringIntoSight } from '../../kit/into-sight.ts';
 import { InspectorAccessories } from '../../kit/items/accessories.tsx';
+import { ItemName } from '../../kit/items/name.tsx';
 import { Caption } from '../../kit/marks.tsx';
 import { RowSpace, useRowWindow } from '../../kit/paged/row-space.tsx';
 import { useTabIndex } from '../../kit/paged/walk.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
-import { formatFloat, wearTier, withoutWear } from '../../lib/words/items.ts';
+import { formatFloat, wearTier } from '../../lib/words/items.ts';
+import { LOCATION } from '../../lib/words/states.ts';
 import { itemIsBusy } from '../../lib/words/work.ts';
 import type { StagedHolding } from '../../markets/workspace/entry.ts';
 import { type HoldingRow, listedVenues, lockOf } from '../holding.ts';
@@ -43,7 +45,8 @@ export function Picks({ judged, subject, ...props }: PicksProps) {
   const viewport = useRef<HTMLElement>(null);
   const subjectKey = subject ? selectionKey(subject) : undefined;
   const [openKey, setOpenKey] = useState(subjectKey);
-  useEffect(() => setOpenKey((open) => subjectKey ?? open), [subjectKey]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a press may lead to the same one again
+  useLayoutEffect(() => setOpenKey((open) => subjectKey ?? open), [subject]);
   const list = useRowWindow(viewport, {
     rows: judged,
     rowKey: keyOf,
@@ -51,10 +54,10 @@ export function Picks({ judged, subject, ...props }: PicksProps) {
     expandedKey: openKey,
     beginning: 0,
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another one was opened
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one was opened, or asked for
   useLayoutEffect(() => {
     bringIntoSight(viewport.current?.querySelector('.row-place[data-expanded]'));
-  }, [openKey]);
+  }, [openKey, subject]);
   return (
     <section
       ref={viewport}
@@ -92,6 +95,7 @@ function Pick(props: PickProps) {
   const tabIndex = useTabIndex();
   const { name, accountId, marketHashName } = row;
   const tier = wearTier(row.paintWear);
+  const place = placeOf(row, units);
   return (
     <>
       <div className="pick-row" data-open={open || undefined}>
@@ -106,14 +110,23 @@ function Pick(props: PickProps) {
         />
         <div>
           <div className="row-name">
-            <span className="cut">{withoutWear(name)}</span>
+            <ItemName name={name} />
             {itemIsBusy(props.busyKeys, row) && <Icon name="hourglass" size={12} label="Busy" />}
             {lockOf(row, Date.now()) && <Icon name="lock" size={12} />}
             <Icon name={open ? 'chevron-up' : 'chevron-down'} size={12} />
           </div>
           <div className="row-meta">
-            <span className="cut">{placeOf(row, units)}</span>
-            {tier && <span>{tier.label}</span>}
+            {multiAccount ? (
+              <span className="cut">
+                <span title={place}>
+                  <Icon name={LOCATION[row.location].icon} size={12} label={place} />
+                </span>
+                {ownerName(row, accounts)}
+              </span>
+            ) : (
+              <span className="cut">{place}</span>
+            )}
+            {tier && <span title={tier.label}>{tier.code}</span>}
             {row.paintWear !== null && <span>{formatFloat(row.paintWear)}</span>}
             <ListingMarks venues={listedVenues(row)} />
           </div>
@@ -130,7 +143,7 @@ function Pick(props: PickProps) {
         <div className="pick-detail">
           <Thumbnail url={row.imageUrl} name={name} size={84} />
           <InspectorKind rarity={row.rarity} collection={row.collection} />
-          {multiAccount && <div className="hint">{ownerName(row, accounts)}</div>}
+          {multiAccount && <div className="hint">{place}</div>}
           <InspectorWear row={row} />
           <InspectorAccessories
             accessories={row.accessories}

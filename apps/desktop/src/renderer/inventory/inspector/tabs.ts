@@ -1,7 +1,6 @@
 import type { GlyphName } from '../../kit/icon.tsx';
-import { plural } from '../../lib/words/text.ts';
 import type { ActionVerdict } from '../actions.ts';
-import { type ActionBlocker, type ActionGroup, groupOf } from '../verdicts.ts';
+import { type ActionGroup, groupOf } from '../verdicts.ts';
 
 interface GroupMeta {
   label: string;
@@ -25,12 +24,6 @@ export const GROUP_META: Readonly<Record<ActionGroup, GroupMeta>> = {
 
 export function tabHeading(tab: ActionGroup, count: number): string {
   return tab === 'LIST' && count !== 1 ? 'Stage listings' : GROUP_META[tab].label;
-}
-
-/** The reason is that of the first item alone; the others may have theirs. */
-export function blockerLine(tab: ActionGroup, { count, first, reason }: ActionBlocker): string {
-  const who = count === 1 ? `: ${first}` : ` for ${plural(count, 'item')}: the first, ${first},`;
-  return `${GROUP_META[tab].label} unavailable${who} is ${reason}`;
 }
 
 /** What one of several items would allow if it were picked alone. */

@@ -5,7 +5,7 @@ import { Button } from '../../kit/button.tsx';
 import { Field, Select } from '../../kit/fields.tsx';
 import { Caption } from '../../kit/marks.tsx';
 import { withTimesInZone } from '../../lib/time/format.ts';
-import { plural } from '../../lib/words/text.ts';
+import { listed, plural } from '../../lib/words/text.ts';
 import type { HoldingRow } from '../holding.ts';
 import { SubmitButton, type TabProps } from './controls.tsx';
 import {
@@ -114,7 +114,7 @@ function Obstacles({ check: { signedOut, problem, preview }, accounts }: Obstacl
     <>
       {names.length > 0 && (
         <Caption icon="log-in" tone="warn">
-          Sign in to {names.join(' and ')} so Steam can be asked about this transfer.
+          Sign in to {listed(names)} so Steam can be asked about this transfer.
         </Caption>
       )}
       {problem !== null && (

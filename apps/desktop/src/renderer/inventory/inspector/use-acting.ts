@@ -16,6 +16,7 @@ import {
 } from '../../markets/workspace/entry.ts';
 import { keysWithoutNewPrice } from '../../markets/workspace/new-price.ts';
 import { useOpenWork, useWorkRefresh } from '../../work/provider.tsx';
+import type { HoldingRow } from '../holding.ts';
 import { itemIdIn, withItemNamed } from '../named-items.ts';
 import { findItem } from '../select-all.ts';
 import { type InventorySelection, selectionKey } from '../selection.ts';
@@ -37,6 +38,7 @@ export interface ActingProps extends VerdictFacts {
   units: readonly StorageUnitRow[];
   busyKeys: ReadonlySet<string>;
   onSelection: (selection: InventorySelection) => void;
+  onSubject: (row: HoldingRow | null) => void;
   onMessage: (report: SubmissionReport | null) => void;
   onSubmitted: () => void;
   onStage: (holdings: readonly StagedHolding[]) => void;
@@ -145,6 +147,7 @@ export function useActing(pick: Picked, props: ActingProps) {
     stageListings,
     stageReprice,
     onOpenListing,
+    onSubject: props.onSubject,
     ...where,
     wallet,
     price: choice.price,

@@ -18,6 +18,13 @@ export function plural(count: number, singular: string, pluralForm = `${singular
   return `${count.toLocaleString()} ${count === 1 ? singular : pluralForm}`;
 }
 
+const LISTED = new Intl.ListFormat('en');
+
+/** "cora", "cora and finn", "cora, finn, and quinn". */
+export function listed(names: readonly string[]): string {
+  return LISTED.format(names);
+}
+
 /** The letters on an avatar without a picture. */
 export function initials(name: string): string {
   const cleaned = name.replace(/[^A-Za-z0-9 _.-]/g, '').trim();
