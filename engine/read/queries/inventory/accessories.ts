@@ -53,9 +53,13 @@ const APPLIED_KINDS = sql`
   FROM item_accessory AS applied CROSS JOIN item
     ON item.account_id = applied.account_id AND item.local_id = applied.local_id
   WHERE applied.account_id = ? AND item.location <> 'MISSING' AND ${itemCannotTradeSql} = 0
+  ORDER BY applied.kit_id LIMIT 1000
 `;
 
-/** What is applied to anything that the account can sell, each kind once. */
+/**
+ * What is applied to anything that the account can sell, each kind once. Of more than a thousand the oldest
+ * are told, among which the dear ones are: their prices take Steam half an hour.
+ */
 export function appliedKinds(record: RecordConnection, accountId: string): AppliedAccessory[] {
   return remembered(record, accountId, 'applied', () =>
     record.statement<[string], AppliedAccessory>(APPLIED_KINDS).all(accountId),

@@ -1,4 +1,5 @@
 import { nameAccessory } from '#catalogue/naming/accessories.ts';
+import { inPieces, readInPieces } from '#market/pieces.ts';
 import { priceAccessories } from '#market/valuation/applied-value.ts';
 import type { AccessoryFields } from '#shared/answers/accessories.ts';
 import type { AppliedAccessory, ItemAccessories } from '#shared/answers/inventory.ts';
@@ -31,19 +32,19 @@ export function describeAccessories(
  * The names that tell whether an item is worth more than a bare one, as far as no hourly price does. Old
  * stickers come first, as the dear ones are among them.
  */
-export function accessoriesToRead(
+export async function accessoriesToRead(
   { catalogue, market }: MarketContext,
   applied: readonly AppliedAccessory[],
-): string[] {
-  const names = new Set(
-    applied
-      .toSorted((one, other) => one.kitId - other.kitId)
-      .map((accessory) => nameAccessory(catalogue.catalogue, accessory))
-      .flatMap(({ family, marketHashName }) =>
-        marketHashName && family !== 'patch' ? marketHashName : [],
-      ),
-  );
-  const covered = market.host.coveredRows([...names]);
+): Promise<string[]> {
+  const names = new Set<string>();
+  const inOrder = applied.toSorted((one, other) => one.kitId - other.kitId);
+  await inPieces(inOrder, (some) => {
+    for (const accessory of some) {
+      const { family, marketHashName } = nameAccessory(catalogue.catalogue, accessory);
+      if (marketHashName && family !== 'patch') names.add(marketHashName);
+    }
+  });
+  const covered = await readInPieces([...names], (some) => market.host.coveredRows(some));
   return [...names].filter((name) => !covered.has(name));
 }
 

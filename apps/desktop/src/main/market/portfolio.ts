@@ -49,7 +49,9 @@ export async function portfolioValuation(
   const { filled, ...items } = inputs ? await valueItems(host, inputs) : NOT_VALUED;
   const { valuation } = items;
   await nextTurn();
-  if (held.kind === 'positions') await host.readAhead(accessoriesToRead(context, held.applied));
+  if (held.kind === 'positions') {
+    await host.readAhead(await accessoriesToRead(context, held.applied));
+  }
   const answer = {
     base,
     settings: settings.currency,
