@@ -363,6 +363,24 @@ test.each<[string, (desk: Accepted) => unknown]>([
   expect(desk.sends).toEqual([]);
 });
 
+test.each([200, 429])(
+  'a seller who has signed out is asked to sign in, and not to have Steam looked at (%i)',
+  async (acceptance) => {
+    const { rig, csfloat, web, look, submit } = await openAnnasDesk();
+    const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);
+    await look();
+    if (acceptance === 429) web.arrange('csfloat-accept', json({}, 429), 9);
+    const operationId = await submit({ type: 'csfloat.deliver', tradeId: sale.id });
+    await rig.ask({ type: 'session.signOut', accountId });
+    await rig.clock.forward(30 * MINUTE_MS);
+    await rig.ask({ type: 'csfloat.deliveryRefresh', accountId, operationId });
+    expect([sale.state, csfloatDeliveryStatus(rig.database, operationId)?.error]).toEqual([
+      acceptance === 200 ? 'pending' : 'queued',
+      'Sign in to the seller Steam account',
+    ]);
+  },
+);
+
 test('a trade hold that a delivery has met is told before the next sale is accepted or listed', async () => {
   const { rig, csfloat, trades, sale: held, press, list, submit, look, restart } = await accepted();
   const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '102', 500).id);
