@@ -61,7 +61,7 @@ export function hopsFor(
 
 /**
  * Gives a member its hops, and the first of them its action: all of it, or nothing. A move that has
- * been made already needs none.
+ * been made already needs none, nor does a price that stands.
  */
 export function admitMember(
   context: CommandContext,
@@ -88,7 +88,10 @@ export function admitMember(
         now: now(),
       });
       const move = moveOf(hop);
-      const isThere = move !== undefined && placeFor(move, item) === 'done';
+      const isThere =
+        hopKind === 'EDIT_PRICE'
+          ? params.fromPriceCents === params.priceReceiveCents
+          : move !== undefined && placeFor(move, item) === 'done';
       const waits =
         awaitsPriceRequest(database, kind, member) || mayComeBack(database, accountId, localId);
       if (ordinal === 0 && !isThere && !waits) admitHop(context, hop, localId);

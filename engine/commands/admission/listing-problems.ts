@@ -1,6 +1,7 @@
 import { feeTermsFor, latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { lastSteamPriceChangeAt } from '#engine/db/orders/last-price-change.ts';
 import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
+import { isItemAskedFor } from '#engine/db/work/newest-wish.ts';
 import { priceOnItsWay } from '#engine/db/work/open-requests.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { quoteFromReceive } from '#shared/money/fees.ts';
@@ -81,9 +82,19 @@ export function priceEditProblem(context: CommandContext, member: MemberInput): 
   if (listing.currency !== null && listing.currency !== wallet.currency) {
     return `The listing of item ${localId} is in ${currencyCodeOf(listing.currency)} and the wallet is now in ${currencyCodeOf(wallet.currency)}; take it off the market and list it again`;
   }
-  // Another price may be on its way, which this one takes back.
-  if (listing.price_cents === asked && priceOnItsWay(database, 'REPRICE', member) === 'none') {
-    return `The listing of item ${localId} is already at that price`;
-  }
   return impossiblePriceProblem(context, accountId, asked);
+}
+
+/** The price that a listing has is asked for only to take back what else is wanted of its item. */
+export function standingPriceProblem(
+  { database, orders }: CommandContext,
+  member: MemberInput,
+): string | null {
+  const { accountId, localId, priceReceiveCents: asked } = member;
+  const takesBack = () =>
+    isItemAskedFor(database, accountId, localId) ||
+    priceOnItsWay(database, 'REPRICE', member) !== 'none';
+  return orders.openSteamListingFor(accountId, localId)?.price_cents !== asked || takesBack()
+    ? null
+    : `The listing of item ${localId} is already at that price`;
 }

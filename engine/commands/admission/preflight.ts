@@ -18,7 +18,12 @@ import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import { type CommandContext, isPlayed, takesMoves } from '../context.ts';
 import { otherCurrencyProblem, unknownCurrencyProblem } from './asked-prices.ts';
 import { hopsFor, isMoveHop, NO_DESTINATION } from './hops.ts';
-import { delistChainProblem, newListingProblem, priceEditProblem } from './listing-problems.ts';
+import {
+  delistChainProblem,
+  newListingProblem,
+  priceEditProblem,
+  standingPriceProblem,
+} from './listing-problems.ts';
 import type { CommandInput, MemberInput } from './members.ts';
 import { inventoryRoomProblem } from './room.ts';
 
@@ -65,6 +70,7 @@ export function preflight(
       holderProblem(context, kind, member, mode) ??
       (mode === 'submit' ? connectionProblem(context, kind, member, item) : null) ??
       termsProblem(context, kind, member, item) ??
+      (mode === 'submit' && kind === 'REPRICE' ? standingPriceProblem(context, member) : null) ??
       (mode === 'submit' ? unknownCurrencyProblem(context, member) : null) ??
       otherCurrencyProblem(context, member);
     if (problem !== null) return problem;

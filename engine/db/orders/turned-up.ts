@@ -104,42 +104,59 @@ export function tellTurnedUp(
   });
 }
 
+// What gave a listing its price: the last change of it that was made, else the request for the listing itself.
+const PRICED_BY = sql`
+  COALESCE(
+    (
+      SELECT id FROM work_step INDEXED BY work_step_target
+      WHERE account_id = listing.account_id AND kind = 'EDIT_PRICE'
+        AND target_id = listing.venue_order_id AND state = 'DONE'
+      ORDER BY rowid DESC LIMIT 1
+    ),
+    (
+      SELECT id FROM work_step INDEXED BY work_step_action
+      WHERE action_id = listing.action_id AND kind = 'LIST' AND state NOT IN ('FAILED', 'STOPPED')
+    )
+  )
+`;
+
 // Whoever asked for another price since does not want this one, whatever became of the other. Of thousands of
 // listings nearly all were asked for once, and are passed over at once.
+const ASKED_OTHERWISE_SINCE = sql`
+  EXISTS (
+    SELECT 1 FROM command_member AS asked INDEXED BY command_member_account_local
+    CROSS JOIN command AS newer ON newer.id = asked.command_id
+    CROSS JOIN command AS older ON older.id = hop.command_id
+    CROSS JOIN observation AS shown
+      ON shown.account_id = listing.account_id AND shown.id = listing.first_seen_obs
+    WHERE asked.account_id = hop.account_id AND asked.local_id = hop.local_id
+      AND asked.command_id <> hop.command_id
+      AND asked.state <> 'REJECTED' AND newer.kind = 'LIST' AND NOT newer.preparing
+      AND ${HAS_TURNED_UP_SINCE}
+      AND (
+        asked.price_receive_cents <> listing.price_cents
+        OR asked.input_json ->> '$.currency' <> request.params_json ->> '$.currency'
+      )
+  )
+`;
+
 const UNWANTED = sql`
   SELECT hop.*
   FROM venue_order AS listing INDEXED BY order_state_page
-  CROSS JOIN work_step AS hop INDEXED BY work_step_action
-    ON hop.action_id = listing.action_id AND hop.kind = 'LIST'
-      AND hop.state NOT IN ('FAILED', 'STOPPED')
-      AND (hop.params_json ->> '$.isTakenBack' OR EXISTS (
-        SELECT 1 FROM command_member AS asked INDEXED BY command_member_account_local
-        WHERE asked.account_id = hop.account_id AND asked.local_id = hop.local_id
-          AND asked.command_id <> hop.command_id
-      ))
+  CROSS JOIN work_step AS hop ON hop.id = ${PRICED_BY}
   CROSS JOIN action AS request ON request.id = hop.action_id
-  CROSS JOIN command AS older ON older.id = hop.command_id
-  CROSS JOIN observation AS shown
-    ON shown.account_id = listing.account_id AND shown.id = listing.first_seen_obs
   WHERE listing.account_id = @accountId AND listing.venue = 'steam' AND listing.side = 'SELL'
     AND listing.state IN ('OPEN', 'OPEN_UNTRANSACTABLE', 'PENDING_EXTERNAL')
     AND listing.last_seen_obs = @observationId
     AND listing.price_cents = request.params_json ->> '$.priceReceiveCents'
-    AND request.resolved_by_obs IS NOT NULL
-    AND (hop.params_json ->> '$.isTakenBack' OR EXISTS (
-      SELECT 1 FROM command_member AS asked INDEXED BY command_member_account_local
-      JOIN command AS newer ON newer.id = asked.command_id
-      WHERE asked.account_id = hop.account_id AND asked.local_id = hop.local_id
-        AND asked.state <> 'REJECTED' AND newer.kind = 'LIST' AND NOT newer.preparing
-        AND ${HAS_TURNED_UP_SINCE}
-        AND (
-          asked.price_receive_cents <> listing.price_cents
-          OR asked.input_json ->> '$.currency' <> request.params_json ->> '$.currency'
-        )
-    ))
+    AND CASE hop.kind
+      WHEN 'EDIT_PRICE' THEN hop.params_json ->> '$.isCorrected'
+      ELSE request.resolved_by_obs IS NOT NULL
+        AND (hop.params_json ->> '$.isTakenBack' OR ${ASKED_OTHERWISE_SINCE})
+    END
 `;
 
-/** The hops whose listings stand though nobody wants them: stopped unheard, or corrected since. */
+/** The hops by which listings stand as nobody wants them: stopped unheard, or corrected since. */
 export function unwantedListings(
   record: RecordConnection,
   accountId: string,

@@ -8,7 +8,7 @@ import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { type ActionRow, actionOfHop, inFlightActions, setActionState } from './actions.ts';
 import { isTakenBack, setCommandMember, settleCommand } from './commands.ts';
 import { endHop } from './hop-ends.ts';
-import { type StepRow, step, stepParams } from './steps.ts';
+import { type StepRow, step, stepParams, updateStep } from './steps.ts';
 import { isActionUnsent, isHopUnsent } from './unsent.ts';
 
 // What a trader asked for last is what counts, on every venue. Where nothing of an earlier wish is at its
@@ -64,6 +64,25 @@ export function supersedeOlder(
   now: string,
 ): void {
   giveUp(record, member, (other) => replaces(record, commandId, other), now);
+  notePricesOut(record, commandId, member, now);
+}
+
+/** Notes of the price changes that are out whether they are still wanted: Steam may make them all the same. */
+function notePricesOut(
+  record: RecordConnection,
+  commandId: string,
+  { accountId, localId }: { accountId: string; localId: string },
+  now: string,
+): void {
+  const hops = record.statement<[string, string], Pick<StepRow, 'id' | 'command_id'>>(OPEN_HOPS);
+  for (const { id, command_id: other } of hops.all(accountId, localId)) {
+    const hop = step(record, id);
+    if (hop?.kind !== 'EDIT_PRICE' || !replaces(record, commandId, other)) continue;
+    const both = { commandId, other, accountId, localId };
+    const isCorrected = record.statement<[object]>(IS_CORRECTION).get(both) !== undefined;
+    const params_json = JSON.stringify({ ...stepParams(hop), isCorrected });
+    updateStep(record, id, { params_json }, now);
+  }
 }
 
 // Whoever asks again at the same price, in the same money, corrects nothing.
@@ -143,13 +162,18 @@ function isPriceCorrected(record: RecordConnection, hop: StepRow): boolean {
   );
 }
 
-/** Whether any other command is still to do something with the item of this hop. */
-export function isItemAskedForAgain(record: RecordConnection, hop: StepRow): boolean {
-  const item = [hop.account_id, hop.local_id ?? ''] as const;
+/** Whether a command, other than the given one, is still to do something with an item. */
+export function isItemAskedFor(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  besides?: string,
+): boolean {
+  const item = [accountId, localId] as const;
   const hops = record.statement<[string, string], Pick<StepRow, 'command_id'>>(OPEN_HOPS);
   const waiting = record.statement<[string, string], string>(PREPARED).pluck();
   const asking = [...hops.all(...item).map((open) => open.command_id), ...waiting.all(...item)];
-  return asking.some((commandId) => commandId !== hop.command_id);
+  return asking.some((commandId) => commandId !== besides);
 }
 
 function giveUp(

@@ -24,7 +24,7 @@ import {
   mayShowChange,
   wouldShowChange,
 } from '#engine/db/work/evidence.ts';
-import { isItemAskedForAgain } from '#engine/db/work/newest-wish.ts';
+import { isItemAskedFor } from '#engine/db/work/newest-wish.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { CHANGED_UNSEEN, misplaced } from '#engine/db/work/place-for.ts';
 import {
@@ -358,9 +358,12 @@ export class Sells {
   /** The listing to take off that is surely the desk's own, unless what is asked for since does so. */
   private ownUnwanted(action: ActionRow, hop: StepRow): string | null {
     const { database } = this.context;
+    const { account_id: accountId, local_id: localId, command_id: commandId } = hop;
+    if (isItemAskedFor(database, accountId, localId ?? '', commandId)) return null;
+    if (hop.kind === 'EDIT_PRICE') return hop.target_id;
     const listing = this.listingOf(action);
     if (!listing?.venue_order_id || isMadeByHand(database, action, listing)) return null;
-    return isItemAskedForAgain(database, hop) ? null : listing.venue_order_id;
+    return listing.venue_order_id;
   }
 
   private hopOf({ step_id: stepId }: ActionRow): StepRow | undefined {
