@@ -57,7 +57,7 @@ const marketableSql = sql`(
  * The units whose asset Steam Community still called untradable in a walk begun after both locks had
  * ended. It says so of few, so those are gathered first.
  */
-export const heldBackSql = sql`
+const heldBackSql = sql`
   SELECT unit.rowid
   FROM scope CROSS JOIN asset_evidence AS evidence
     ON evidence.account_id = scope.account_id
@@ -79,7 +79,7 @@ export interface UnitSelection {
   where: Query;
 }
 
-export function hasWearFilter(filter: InventoryFilter): boolean {
+function hasWearFilter(filter: InventoryFilter): boolean {
   return [filter.minWear, filter.maxWear, filter.paintSeed, filter.wearBands].some(
     (field) => field !== undefined,
   );
