@@ -80,16 +80,19 @@ test('a saved account is reconnected by keyboard alone', async () => {
   await page.waitForSelector('::-p-text(Connected as north)');
 });
 
-test('a refusal is seen in the smallest window, below the saved accounts too', async () => {
+test('a refusal is seen in the smallest window, and moves no field', async () => {
   const page = await stage.openWindow(new StandIn(tradersDesk()));
   await page.setViewport({ width: 980, height: 680 });
   await pressByKeys(page, 'Add account');
   await page.waitForSelector('.saved-accounts');
-  await page.waitForSelector('[role=dialog] input:focus');
+  const field = await page.waitForSelector('[role=dialog] input:focus');
+  await page.waitForFunction(() => document.getAnimations().length === 0);
+  const before = await field?.boundingBox();
   await page.keyboard.type('north');
   await page.keyboard.press('Tab');
   await page.keyboard.type('wrong');
   await page.keyboard.press('Enter');
   const refusal = await page.waitForSelector('[role=dialog] [role=alert]');
   expect(await refusal?.isIntersectingViewport({ threshold: 0.9 })).toBe(true);
+  expect(await field?.boundingBox()).toEqual(before);
 });

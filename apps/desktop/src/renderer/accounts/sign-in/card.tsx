@@ -61,6 +61,7 @@ export function SignInCard({ onSignedIn, onClose, connected, title, account }: S
       dismissable={!busy}
       keepsOnPressBeside
       className="modal sign-in"
+      wide={saved.length > 0}
       initialFocus={first}
     >
       <div className="body scroll">
@@ -131,7 +132,7 @@ export function SignInCard({ onSignedIn, onClose, connected, title, account }: S
             </Button>
           </div>
         )}
-        {/* Below a few saved accounts, the end of the card lies beyond the window's edge. */}
+        {/* In a low window the end of the card lies beyond its edge. */}
         {state.pending && (
           <div ref={bringIntoSight} className="outcome">
             <Progress {...state.pending} onCancel={() => signIn.cancelWait()} />

@@ -66,7 +66,7 @@ export function SavedAccounts({ accounts, connected, disabled, onReconnect }: Sa
             );
           })}
       </div>
-      <div className="or">or sign in</div>
+      <div className="hint or">or sign in</div>
     </section>
   );
 }
