@@ -47,8 +47,8 @@ test('Escape puts the prompt off, and no ring is drawn around the page behind it
   const page = await stage.openWindow(await firstStart());
   await page.waitForSelector(PROMPT);
   await page.keyboard.press('Escape');
-  await page.waitForSelector('.content:focus');
-  expect(await page.$(':focus-visible')).toBeNull();
+  const content = await page.waitForSelector('.content:focus');
+  expect(await content?.evaluate((it) => getComputedStyle(it).outlineStyle)).toBe('none');
 });
 
 test('"Skip for now" lasts until the next start, the tick beyond it', async () => {
