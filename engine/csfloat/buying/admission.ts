@@ -14,6 +14,7 @@ import type { Authority, StepKind } from '#engine/db/schema/alphabets.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { Fields } from '#shared/json.ts';
+import { writtenDollars } from '#shared/money/written.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
 import { noteCorrected } from '../changes.ts';
 import { requireConnected } from '../connection.ts';
@@ -85,7 +86,7 @@ function requireEnded(
   leftOutId: string,
 ): void {
   const left = order(database, accountId, leftOutId);
-  const price = `$${((left?.price_cents ?? 0) / 100).toFixed(2)}`;
+  const price = writtenDollars(left?.price_cents ?? 0);
   if (left?.state === 'OPEN') {
     throw new Error(
       `CSFloat had left out your buy order for this item at ${price} and shows it again. Place another only if you want both`,

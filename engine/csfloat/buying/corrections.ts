@@ -8,6 +8,7 @@ import { observationWatermark, wouldShowChange } from '#engine/db/work/evidence.
 import { isCorrected, isUnwanted } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { isHopUnsent } from '#engine/db/work/unsent.ts';
+import { writtenDollars } from '#shared/money/written.ts';
 import { notAppliedError, outdatedWishOf } from '../changes.ts';
 import { actionOf, type CsfloatContext } from '../context.ts';
 import {
@@ -203,7 +204,7 @@ function takeUpOrder(context: CsfloatContext, hop: StepRow, corrected: StepRow):
       steps.end(hop, { state: 'DONE', observationId: standing.last_seen_obs }, now());
       return;
     }
-    const price = `$${(standing.price_cents / 100).toFixed(2)}`;
+    const price = writtenDollars(standing.price_cents);
     const stands = `Your earlier order for this item still stands at ${price}`;
     if (corrected.state === 'STOPPED') throw new Error(`${stands}, as its cancel was stopped`);
     const isRefused =

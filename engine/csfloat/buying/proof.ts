@@ -9,6 +9,7 @@ import type { AttemptRow } from '#engine/db/work/attempts.ts';
 import { actionAnsweredAt, mayShowChange, observationWatermark } from '#engine/db/work/evidence.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
+import { writtenDollars } from '#shared/money/written.ts';
 import { failChange, judgeLeftOut, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import {
@@ -105,7 +106,7 @@ function whatStands(terms: BuyOrderTerms, { price_cents, quantity }: CsfloatBuyO
   if (!isRepriced(terms, { price_cents, quantity })) {
     return 'A CSFloat read after the change still showed the old terms, so nothing was changed';
   }
-  const price = `$${(price_cents / 100).toFixed(2)}`;
+  const price = writtenDollars(price_cents);
   return `CSFloat took only a part of the change: the order now buys ${quantity} at up to ${price} each`;
 }
 

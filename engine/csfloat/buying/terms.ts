@@ -1,5 +1,6 @@
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
+import { writtenDollars } from '#shared/money/written.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
 import { type Admitted, type CsfloatContext, giveAction, termsOf } from '../context.ts';
 
@@ -53,9 +54,6 @@ const PRICE_STEPS = [
 const csfloatPriceStep = (cents: number): number =>
   PRICE_STEPS.find(([from]) => cents >= from)?.[1] ?? 1;
 
-const csfloatDollars = (cents: number): string =>
-  (cents / 100).toLocaleString('en-US', { style: 'currency', currency: 'USD' });
-
 export function requireBuyOrderPrice(cents: number): void {
   if (!Number.isSafeInteger(cents) || cents < csfloatMinBuyOrderCents) {
     throw new Error('CSFloat takes no buy-order price under $0.03 each');
@@ -63,7 +61,7 @@ export function requireBuyOrderPrice(cents: number): void {
   const step = csfloatPriceStep(cents);
   const lower = cents - (cents % step);
   if (lower === cents) return;
-  const [price, by, below, above] = [cents, step, lower, lower + step].map(csfloatDollars);
+  const [price, by, below, above] = [cents, step, lower, lower + step].map(writtenDollars);
   throw new Error(
     `CSFloat takes a buy-order price of ${price} only in steps of ${by}: ${below} or ${above}`,
   );

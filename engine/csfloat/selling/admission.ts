@@ -9,6 +9,7 @@ import type { Authority } from '#engine/db/schema/alphabets.ts';
 import { mainInventoryCapacity } from '#engine/db/work/preconditions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
+import { writtenDollars } from '#shared/money/written.ts';
 import { connectedNow } from '../connection.ts';
 import { admittedNow, type CsfloatContext, differentTermsText, giveAction } from '../context.ts';
 import { evidenceMaxAgeMs, isCurrent, listingRef } from '../evidence.ts';
@@ -269,7 +270,7 @@ export function validateEdit(context: CsfloatContext, edit: Edit): ContractRow {
   });
   if (refusal === null) return listing;
   // Whoever mistyped the last price must not wait while it sells.
-  const wayOut = `Delist it if it must not sell at $${(listing.price_cents / 100).toFixed(2)}`;
+  const wayOut = `Delist it if it must not sell at ${writtenDollars(listing.price_cents)}`;
   throw new Error(priceCents > listing.price_cents ? `${refusal}. ${wayOut}` : refusal);
 }
 

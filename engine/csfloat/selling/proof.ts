@@ -12,6 +12,7 @@ import {
 import { takenMeanwhile } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
+import { writtenDollars } from '#shared/money/written.ts';
 import { failChange, judgeLeftOut, notAppliedError, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import {
@@ -136,7 +137,7 @@ function askAgain(
 }
 
 function otherwiseListedText(kind: StepKind, cents: number): string {
-  const price = `$${(cents / 100).toFixed(2)}`;
+  const price = writtenDollars(cents);
   switch (kind) {
     case 'CSFLOAT_CANCEL':
       return 'A CSFloat read after the delist still showed the listing up, so nothing was delisted';

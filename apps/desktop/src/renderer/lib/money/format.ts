@@ -1,40 +1,15 @@
 import type { Conversion, MoneyFigure } from '#shared/money/amounts.ts';
-import {
-  CSFLOAT_CURRENCY,
-  type Currency,
-  currencyById,
-  currencyCodeOf,
-  currencyOf,
-} from '#shared/money/currencies.ts';
+import { CSFLOAT_CURRENCY, currencyById, currencyOf } from '#shared/money/currencies.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
+import { writtenAmount } from '#shared/money/written.ts';
 
 /** A Steam wallet currency id, an ISO code, or nothing known. */
 type CurrencyName = number | string | null | undefined;
 
-/** The digits in the currency's own way, without its symbol. */
-function formatUnits(cents: number, currency: Currency): string {
-  const absolute = Math.round(Math.abs(cents));
-  const units = currency.wholeUnits ? Math.floor(absolute / 100 + 0.5) : Math.floor(absolute / 100);
-  const fraction = currency.wholeUnits
-    ? ''
-    : currency.decimal + String(absolute % 100).padStart(2, '0');
-  const digits = String(units).replace(/\B(?=(\d{3})+$)/g, currency.thousands);
-  return `${cents < 0 ? '-' : ''}${digits}${fraction}`;
-}
-
 /** "$1,234.56 USD", "1 234,56€ EUR"; "—" for no amount. */
 export function formatAmount(cents: number | null | undefined, currency: CurrencyName): string {
   if (typeof cents !== 'number' || !Number.isFinite(cents)) return '—';
-  const row = currencyOf(currency);
-  if (row === null) {
-    const plain = (cents / 100).toFixed(2);
-    const code = currencyCodeOf(currency);
-    return code === '' ? `${plain} (currency unknown)` : `${plain} ${code}`;
-  }
-  const units = formatUnits(cents, row);
-  const space = row.symbolSpaced ? ' ' : '';
-  const amount = row.symbolFirst ? row.symbol + space + units : units + space + row.symbol;
-  return `${amount} ${row.code}`;
+  return writtenAmount(cents, currency);
 }
 
 interface AmountParts {
