@@ -710,6 +710,22 @@ test('items at hand are listed while their owner plays, and one in a storage uni
   expect(csfloat.stall('anna')).toHaveLength(2);
 });
 
+test('items at hand are listed while the game turns the desk away, also after a restart', async () => {
+  const { rig, csfloat, steam, list, ended } = await openAnnasDesk();
+  steam.behaviour.oldestGameClient = 9_000_000;
+  const owner = new Owner(steam, 'anna');
+  owner.play(true);
+  await rig.clock.forward(MINUTE_MS);
+  owner.play(false);
+  await rig.clock.forward(20 * MINUTE_MS);
+  expect(await ended(await list(['101']))).toEqual(['CREATE DONE']);
+  rig.restart();
+  await rig.connect().catch(() => {});
+  await rig.clock.forward(20 * MINUTE_MS);
+  expect(await ended(await list(['102']))).toEqual(['CREATE DONE']);
+  expect(csfloat.stall('anna')).toHaveLength(2);
+});
+
 test.each([
   ['away', { away: true }],
   ['private', { stallPublic: false }],
