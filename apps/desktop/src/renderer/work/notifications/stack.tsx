@@ -60,11 +60,10 @@ function Toast({ row, more }: { row: NotificationRow; more: number }) {
     >
       <Icon name={NOTIFICATION_KINDS[kind].icon} />
       <div title={[title, subject, body].filter(Boolean).join('\n')}>
-        <div className="title cut">{title}</div>
-        <div className="detail">
-          {subject && <b>{subject} </b>}
-          {body}
+        <div className="cut">
+          <span className="title">{title}</span> {subject}
         </div>
+        <div className="detail cut">{body}</div>
       </div>
       {action && (
         <Button
