@@ -374,7 +374,7 @@ test('a new price must be one that Steam lists, for a listing that is live and n
     "Steam's lowest seller price in this wallet is 7 cents, and 3 was asked for",
   );
   await expect(reprice('1', 90_090_000)).rejects.toThrow(
-    'Steam sells nothing for more than 2000.00 USD, and a buyer would pay 1036035.00 USD',
+    'Steam sells nothing for more than $2,000.00 USD, and a buyer would pay $1,036,035.00 USD',
   );
   await reprice('1', 900);
   // Until a new listing has stood for some minutes, no price goes out, and another takes its place.

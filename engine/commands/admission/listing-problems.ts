@@ -5,6 +5,7 @@ import { isItemAskedFor } from '#engine/db/work/newest-wish.ts';
 import { priceOnItsWay } from '#engine/db/work/open-requests.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { quoteFromReceive } from '#shared/money/fees.ts';
+import { writtenAmount } from '#shared/money/written.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
 
@@ -21,8 +22,7 @@ function impossiblePriceProblem(
   const terms = feeTermsFor(wallet, now());
   const { receiveCents, buyerCents } = quoteFromReceive('steam', askedCents, terms);
   if (wallet.tradeMaxCents !== null && buyerCents > wallet.tradeMaxCents) {
-    const inWallet = (cents: number) =>
-      `${(cents / 100).toFixed(2)} ${currencyCodeOf(wallet.currency)}`.trimEnd();
+    const inWallet = (cents: number) => writtenAmount(cents, wallet.currency);
     return `Steam sells nothing for more than ${inWallet(wallet.tradeMaxCents)}, and a buyer would pay ${inWallet(buyerCents)}`;
   }
   if (receiveCents === askedCents) return null;

@@ -123,7 +123,7 @@ test('a listing that the owner made in a browser proves no other price', async (
   const desk = await openMarketDesk();
   desk.market.list(accountId, { assetId: RIFLE, priceCents: 900 });
   expect(await (await desk.submit('LIST', 90_000)).ended()).toEqual([
-    ['FAILED', 'This item was already listed, for you to receive 9.00 USD'],
+    ['FAILED', 'This item was already listed, for you to receive $9.00 USD'],
   ]);
   expect(desk.sellOrders()).toEqual(['ENDED_NOT_APPLIED proven', 'OPEN proven']);
 });
@@ -132,7 +132,7 @@ test('a listing that is repriced elsewhere before it is seen is not told at the 
   const desk = await openMarketDesk();
   desk.web.onChange = () => desk.market.reprice(accountId, standingId(desk), 800);
   expect(await (await desk.submit('LIST', 1000)).ended()).toEqual([
-    ['FAILED', 'It is listed now for you to receive 8.00 USD, and not at this price'],
+    ['FAILED', 'It is listed now for you to receive $8.00 USD, and not at this price'],
   ]);
 });
 

@@ -39,8 +39,8 @@ import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
 import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
-import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
+import { writtenAmount } from '#shared/money/written.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { saysNoSuchItem } from '../client/refusals.ts';
 
@@ -92,7 +92,7 @@ function isAsAsked(listing: SteamListingRow, asked: SellParams): boolean {
 
 /** On Steam's own page stands what the buyer pays, which is more. */
 function receivedFor({ price_cents: cents, currency }: SteamListingRow): string {
-  return `for you to receive ${((cents ?? 0) / 100).toFixed(2)} ${currencyCodeOf(currency)}`.trimEnd();
+  return `for you to receive ${writtenAmount(cents ?? 0, currency)}`;
 }
 
 /** Whether it is still to be told how a listing that is gone has ended: declined, sold or taken off. */
