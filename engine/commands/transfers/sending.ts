@@ -1,4 +1,5 @@
 import { later } from '#engine/db/instants.ts';
+import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { accountRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
@@ -10,7 +11,15 @@ import { offerShownBy } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { isGcConnected, isPlayed } from '../context.ts';
 import { isSignedIn, type TransferContext } from './context.ts';
-import { type Carried, renewSend, retrievalsOf, sendOf, tell, transferMessage } from './hops.ts';
+import {
+  type Carried,
+  endUnsent,
+  renewSend,
+  retrievalsOf,
+  sendOf,
+  tell,
+  transferMessage,
+} from './hops.ts';
 
 /** An item that is gone may have gone by an offer that one old page does not show yet. */
 const SURELY_NO_OFFER_MS = 10 * 60_000;
@@ -27,6 +36,21 @@ const NOT_SHOWN_YET = 'Waiting for Steam to show the retrieved items';
 const NEVER_SENT = 'Steam shows no offer for these items; they are free to be sent again';
 const STOPPED_UNSEEN = 'Stopped; an offer that Steam may still make of it is cancelled';
 const ITEM_HAS_LEFT = 'Steam shows no offer, but an item has left; looking for some minutes more';
+
+/** Ends a batch that nobody could send for a day. Its trader may have other plans for the items by now. */
+export function hasLapsed(context: TransferContext, batch: TransferBatch): boolean {
+  const { database, batches, steps, now } = context;
+  const { command_id: commandId, account_id: accountId } = batch;
+  const reason = askedLongAgo(database.command(commandId)?.created_at ?? now(), now());
+  // One whose offer became void goes out anew however late.
+  const wasSent = () => batches.offersSaying(accountId, transferMessage(commandId)).length > 0;
+  if (reason === null || wasSent()) return false;
+  database.transaction(() => {
+    steps.end(sendOf(context, batch).hop, { state: 'FAILED', reason }, now());
+    endUnsent(context, batch, { error: reason, reason });
+  });
+  return true;
+}
 
 /** Sends the batch's offer, if a plan made this very moment still gives the same. */
 export async function sendOffer(context: TransferContext, batch: TransferBatch): Promise<void> {

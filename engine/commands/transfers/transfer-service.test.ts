@@ -536,6 +536,26 @@ describe('after months away', () => {
     expect(rig.leftovers()).toEqual([]);
   });
 
+  test.each([
+    ['its account was signed out', () => rig.ask({ type: 'session.signOut', accountId: 'ada' })],
+    ['Steam put it off', () => web.arrange('trade-send', json({ strError: '(50)' }, 500), 999)],
+  ])(
+    'a transfer that was never sent, as %s, is dropped after a day and says so',
+    async (_, keep) => {
+      await keep();
+      await rig.submit([SKIN, ...STORED]);
+      const heard = web.watch('trade-send');
+      await awayFor(1);
+      const told = /^Asked for on 2026-03-02 and not sent since; ask again$/;
+      expect(await rig.reach('FAILED')).toMatch(told);
+      const { rows } = await rig.ask({ type: 'work.open', accountIds: ['ada'] });
+      expect(rows).toMatchObject(
+        Array(3).fill({ memberState: 'FAILED', reason: expect.stringMatching(told) }),
+      );
+      expect([heard.length, rig.leftovers()]).toEqual([0, []]);
+    },
+  );
+
   test('an offer that was accepted by hand and then forgotten has delivered its items', async () => {
     await sent();
     rig.restart();

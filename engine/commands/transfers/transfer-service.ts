@@ -19,7 +19,14 @@ import { correlatedOffer, isLive } from './offer-match.ts';
 import type { TransferGroup, TransferMember } from './planner.ts';
 import { dispatchCancel } from './replies.ts';
 import { Retrievals } from './retrievals.ts';
-import { followSend, isHiddenYet, sendOffer, sendPutOffUntil, stopUnseen } from './sending.ts';
+import {
+  followSend,
+  hasLapsed,
+  isHiddenYet,
+  sendOffer,
+  sendPutOffUntil,
+  stopUnseen,
+} from './sending.ts';
 
 const MOST_ACCOUNTS = 32;
 const STOPPED = 'Stopped before sending';
@@ -176,6 +183,7 @@ export class TransferService {
     // What the desk itself had to stop is not sent, but an offer of it that is out is still wanted.
     const isWanted = !isStopped || (isOut && !isTakenBack(context.database, batch.command_id));
     if (!isWanted && batch.cancel_action_id === null && (await this.takeBack(batch))) return;
+    if (!isOut && hasLapsed(context, batch)) return;
     if (action.state === 'READY') {
       if (!(await followItems(context, batch)) || !this.retrievals.areDone(batch)) return;
       if (isHiddenYet(context, batch) || this.waitsForSteam(batch)) return;
