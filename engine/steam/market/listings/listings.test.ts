@@ -153,7 +153,7 @@ test.each([
     await lookAtAll();
     // Five dollars are five yen now, and the desk saw the wallet a moment ago.
     market.changeCurrency(accountId, 8);
-    const told = expect.stringMatching(/^Steam listed it .* 5\.00 JPY, .* taken off the market/);
+    const told = expect.stringMatching(/^Steam listed it .* ¥ 5 JPY, .* taken off the market/);
     expect(await (await submit('LIST', 500)).ended()).toEqual([['FAILED', told]]);
     const standing = () => [...market.listings(accountId), ...market.waiting(accountId)];
     await rig.until(() => standing().length === 0);
