@@ -6,7 +6,7 @@ import { plural } from '../lib/words/text.ts';
 type Pricing = Pick<PortfolioValuation, 'fill' | 'status' | 'prices'>;
 
 const STOPPED: Record<StopCause, { by: string; why: string }> = {
-  refused: { by: 'by Steam', why: 'Steam asked this machine to slow down' },
+  refused: { by: 'by Steam', why: 'Steam asked this computer to slow down' },
   failing: { by: 'by Steam', why: "Steam's market does not work right now" },
   'no-answer': { by: 'without an answer', why: 'Steam could not be reached' },
 };

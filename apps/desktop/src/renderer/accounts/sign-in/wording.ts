@@ -101,7 +101,7 @@ const KNOWN_FAILURES: readonly KnownFailure[] = [
     reason: /^(RateLimitExceeded|AccountLoginDeniedThrottle)$/i,
     title: 'Steam is rate-limiting sign-ins',
     detail:
-      'Too many attempts came from this machine. Wait about 30 minutes; retrying sooner extends the block.',
+      'Too many attempts came from this computer. Wait about 30 minutes; retrying sooner extends the block.',
     resume: 'restart',
   },
   {
@@ -137,7 +137,7 @@ const KNOWN_FAILURES: readonly KnownFailure[] = [
     reason: NO_SAVED_SIGN_IN,
     title: 'No saved session for this account',
     detail:
-      'Nothing has signed in under this Steam username on this machine yet. Use a password or the QR code once; reconnects work after that.',
+      'Nothing has signed in under this Steam username on this computer yet. Use a password or the QR code once; reconnects work after that.',
     resume: 'restart',
   },
   {
