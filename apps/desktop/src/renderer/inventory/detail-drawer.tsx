@@ -7,9 +7,9 @@ import { Empty } from '../kit/panels.tsx';
 import { DetailView } from '../kit/record/detail-view.tsx';
 import { Thumbnail } from '../kit/thumbnail.tsx';
 import { invoke } from '../lib/engine.ts';
-import { locationLabel } from '../lib/words/states.ts';
 import type { HoldingRow } from './holding.ts';
 import { InspectorKind } from './inspector/item.tsx';
+import { placeOf } from './inspector/place.tsx';
 import { itemName } from './units.ts';
 
 interface DetailDrawerProps {
@@ -37,7 +37,7 @@ export function DetailDrawer({ row, accounts, units, onClose }: DetailDrawerProp
       open
       icon="package"
       title={itemName(row, units)}
-      subtitle={`${ownerName(row, accounts)} · ${locationLabel(row.location).label}`}
+      subtitle={`${ownerName(row, accounts)} · ${placeOf(row, units)}`}
       onClose={onClose}
     >
       <div className="detail-hero">

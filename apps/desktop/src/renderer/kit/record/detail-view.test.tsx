@@ -17,6 +17,8 @@ test.each([
   ['state', 'ENDED_FILLED', 'Ended filled'],
   ['state', 'ENDED_2', 'ENDED_2'],
   ['letter', 'A', 'A'],
+  ['location', 'CASKET', 'In storage'],
+  ['paint_wear', 0.1131655, '0.11317'],
   ['day', '2026-01-02', '2026-01-02'],
   ['openedAt', openedAt, formatDateTime(openedAt)],
   ['seeds', [1, 2], '1, 2'],
@@ -36,5 +38,8 @@ test('what only tells things apart is folded away, and at the top alone', () => 
   expect(text).toMatch(/Price\|+2\.50/);
   expect(text).toMatch(/Kind.*List.*Send.*Technical details.*o1/);
   expect(text).not.toMatch(/Late|a9|s1/);
+  expect(textOf(<DetailView data={{ paint_wear: 0.1, paintSeed: 7, casket_id: '4' }} />)).toMatch(
+    /Float.*Pattern.*Technical details.*Storage unit/,
+  );
   expect(textOf(<DetailView data={null} />)).toContain('Nothing recorded');
 });

@@ -2,6 +2,8 @@ import type { ReactNode } from 'react';
 import { isObject } from '#shared/json.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { formatDateTime, formatRelative } from '../../lib/time/format.ts';
+import { formatFloat } from '../../lib/words/items.ts';
+import { locationLabel } from '../../lib/words/states.ts';
 import { humanize } from '../../lib/words/text.ts';
 import { Icon } from '../icon.tsx';
 import { Empty, KeyValue } from '../panels.tsx';
@@ -23,6 +25,7 @@ const TECHNICAL_KEYS: ReadonlySet<string> = new Set([
   'venueOrderId',
   'assetId',
   'newAssetId',
+  'casketId',
   'defIndex',
   'paintIndex',
   'quality',
@@ -31,13 +34,22 @@ const TECHNICAL_KEYS: ReadonlySet<string> = new Set([
   'id',
   'local_id',
   'account_id',
+  'casket_id',
   'def_index',
   'paint_index',
   'quality_id',
   'observation_id',
 ]);
 
+/** What the desk calls otherwise than Steam, whose names the record has. */
+const DESK_WORDS: Readonly<Record<string, string>> = {
+  'Paint wear': 'Float',
+  'Paint seed': 'Pattern',
+  'Casket id': 'Storage unit',
+};
+
 const MONEY_KEY = /_?cents$/i;
+const FLOAT_KEY = /^paint_?wear$/i;
 const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}/;
 /** A code of the desk, such as ENDED_FILLED. */
 const CODE = /^[A-Z][A-Z_]+$/;
@@ -78,7 +90,7 @@ export function DetailView({ data, nested = false }: DetailViewProps) {
           </summary>
           <KeyValue
             rows={technical.map(([key, value]) => ({
-              label: humanize(key),
+              label: labelOf(key),
               value: String(value ?? '—'),
               mono: true,
             }))}
@@ -91,7 +103,8 @@ export function DetailView({ data, nested = false }: DetailViewProps) {
 
 /** Amounts are shown in whole units, so the label speaks of no cents. */
 function labelOf(key: string): string {
-  return humanize(key.replace(MONEY_KEY, '') || key);
+  const words = humanize(key.replace(MONEY_KEY, '') || key);
+  return DESK_WORDS[words] ?? words;
 }
 
 export function renderValue(key: string, value: unknown): ReactNode {
@@ -99,6 +112,7 @@ export function renderValue(key: string, value: unknown): ReactNode {
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
   if (typeof value === 'number') {
     if (key === 'currency') return currencyCodeOf(value);
+    if (FLOAT_KEY.test(key)) return formatFloat(value);
     return MONEY_KEY.test(key) ? (value / 100).toFixed(2) : value.toLocaleString();
   }
   if (Array.isArray(value)) return renderList(value);
@@ -111,6 +125,7 @@ export function renderValue(key: string, value: unknown): ReactNode {
       </span>
     );
   }
+  if (key === 'location') return locationLabel(text).label;
   return CODE.test(text) ? humanize(text) : text;
 }
 
