@@ -67,6 +67,20 @@ test('a command with a problem is refused in a sentence, and nothing of it runs'
   expect(rejections).toHaveLength(cases.length);
 });
 
+test('places that a running store has filled are counted once', async () => {
+  const { rig, members, submit, within } = await openDesk({ anna: loose(ids(100)) });
+  const commandId = await submit('STORE', members(ids(99), toBox));
+  await rig.until(() => within(BOX).length > 40);
+  const asked = members(['100']).map(({ accountId, localId }) => ({ accountId, localId }));
+  const { room } = await rig.send({
+    type: 'store.precheck',
+    members: asked,
+    destinations: { anna: BOX },
+  });
+  expect(rig.database.command(commandId)?.state).toBe('RUNNING');
+  expect(room).toMatchObject([{ room: 1000 - 99 }]);
+});
+
 test.each(['plays elsewhere', 'is signed out'])(
   'an account that %s keeps only its own items from being stored, and alone it refuses',
   async (why) => {
