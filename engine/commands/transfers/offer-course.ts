@@ -113,6 +113,9 @@ async function whatHidesItems(
     if (!(await isSignedIn(context, id))) {
       return `Connect the ${side} account, so that the desk sees where the items are`;
     }
+    if (context.ports.gc.isOutOfReach(id)) {
+      return `CS2 does not let the desk in on the ${side} account; the desk looks where the items are after that`;
+    }
   }
   return null;
 }

@@ -8,7 +8,6 @@ import { mainInventoryCapacity as transferRoom } from '#engine/db/work/precondit
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { TransferBlock, TransferPlan } from '#shared/answers/transfers.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
-import { isPlayed } from '../context.ts';
 import { assetRestrictions, itemRestriction } from './restrictions.ts';
 
 const transferAssetsPerSource = 200;
@@ -20,7 +19,7 @@ const MOST_LIVE_OFFERS = 20;
 const MOST_LIVE_OFFERS_TO_ONE = 4;
 
 const OUT_OF_REACH =
-  'Item lies in a storage unit, out of reach while CS2 is played elsewhere; try again after that';
+  'Item lies in a storage unit, out of reach while the desk cannot enter CS2; try again after that';
 
 export interface TransferMember {
   accountId: string;
@@ -157,7 +156,11 @@ export class TransferPlanner {
       if (item.asset_id === null) return 'Item has no current inventory asset';
       const asset = assetOf(item, item.asset_id);
       // One that was admitted before waits for the game by itself.
-      if (asset.pendingRetrieval && commandId === '' && isPlayed(this.context, accountId)) {
+      if (
+        asset.pendingRetrieval &&
+        commandId === '' &&
+        this.context.ports.gc.isOutOfReach(accountId)
+      ) {
         return OUT_OF_REACH;
       }
       const assets = accepted.get(accountId) ?? new Map<string, TransferAsset>();
@@ -228,8 +231,8 @@ export class TransferPlanner {
   }
 
   private knowsInventory(accountId: string): boolean {
-    const { database, now } = this.context;
-    const looks = isPlayed(this.context, accountId)
+    const { database, ports, now } = this.context;
+    const looks = ports.gc.isOutOfReach(accountId)
       ? [mainInventoryRef, communityRef]
       : [mainInventoryRef];
     return looks.some(

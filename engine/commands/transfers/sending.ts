@@ -9,7 +9,7 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import { putOffUntil } from '#engine/db/work/attempts.ts';
 import { offerShownBy } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
-import { isGcConnected, isPlayed } from '../context.ts';
+import { isGcConnected } from '../context.ts';
 import { isSignedIn, type TransferContext } from './context.ts';
 import {
   type Carried,
@@ -92,12 +92,12 @@ async function lookWhilePlayed(
 
 /** A retrieval, a restart or a night may lie between the plan and the send. */
 async function refreshStale(context: TransferContext, batch: TransferBatch): Promise<void> {
-  const { planner, reads, trades } = context;
+  const { planner, ports, reads, trades } = context;
   const { account_id: accountId, destination_account_id: destinationAccountId } = batch;
   await Promise.all([
     reads.ensureFresh(accountId, ['gc-inventory', 'steam-trade-offers', 'steam-trade-inventory']),
     reads.ensureFresh(destinationAccountId, [
-      isPlayed(context, destinationAccountId) ? 'steam-trade-inventory' : 'gc-inventory',
+      ports.gc.isOutOfReach(destinationAccountId) ? 'steam-trade-inventory' : 'gc-inventory',
     ]),
   ]);
   await lookForRetrieved(context, batch);

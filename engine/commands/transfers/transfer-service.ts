@@ -8,10 +8,15 @@ import type { EngineContext } from '#engine/kernel/context.ts';
 import { KeyedLocks } from '#engine/kernel/locks.ts';
 import type { TransferPlan } from '#shared/answers/transfers.ts';
 import { errorText } from '#shared/errors.ts';
-import { isGcConnected, isPlayed } from '../context.ts';
+import { isGcConnected } from '../context.ts';
 import { Alarms } from '../wake-ups/alarms.ts';
 import { followItems } from './changed-items.ts';
-import { type TransferContext, type TransferNeighbours, transferContext } from './context.ts';
+import {
+  isSignedIn,
+  type TransferContext,
+  type TransferNeighbours,
+  transferContext,
+} from './context.ts';
 import { addReply, admit, endUnsent, sendOf, tell } from './hops.ts';
 import { takeUpLateOffers } from './late-offers.ts';
 import { endOffer, followOffer } from './offer-course.ts';
@@ -70,7 +75,7 @@ export class TransferService {
   /** Reads all that a plan between these accounts goes by. */
   async refresh(destinationAccountId: string, accountIds: readonly string[]): Promise<void> {
     const { context } = this;
-    const { database, inventory, reads, trades, now } = context;
+    const { database, inventory, ports, reads, trades, now } = context;
     const all = [...new Set([destinationAccountId, ...accountIds])];
     const areOwned = database.knownAccountIds(all).length === all.length;
     if (all.length < 2 || all.length > MOST_ACCOUNTS || !areOwned) {
@@ -86,14 +91,15 @@ export class TransferService {
           priority: 'person',
         });
       const isSource = accountId !== destinationAccountId;
+      const isOutOfReach = () => ports.gc.isOutOfReach(accountId);
       if (!isGcConnected(context, accountId)) {
-        await inventory.connectGc(accountId).catch((error) => {
-          if (!isPlayed(context, accountId)) throw error;
+        await inventory.connectGc(accountId).catch(async (error) => {
+          if (!(await isSignedIn(context, accountId)) || !isOutOfReach()) throw error;
         });
       }
-      if (!isPlayed(context, accountId)) await read('gc-inventory');
+      if (!isOutOfReach()) await read('gc-inventory');
       await read('steam-trade-offers');
-      if (isSource || isPlayed(context, accountId)) await read('steam-trade-inventory');
+      if (isSource || isOutOfReach()) await read('steam-trade-inventory');
       if (isSource) await trades.syncHold(accountId, destinationAccountId);
     }
     await this.advance();
