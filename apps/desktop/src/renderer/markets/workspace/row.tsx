@@ -6,10 +6,11 @@ import { OrderBookLine } from '../../inventory/inspector/market.tsx';
 import { Button, IconButton } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
 import { CompactAccessories } from '../../kit/items/accessories.tsx';
+import { ItemName } from '../../kit/items/name.tsx';
 import { Caption } from '../../kit/marks.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
 import { useNowUntil } from '../../lib/time/clock.ts';
-import { formatFloat, wearTier, withoutWear } from '../../lib/words/items.ts';
+import { formatFloat, wearTier } from '../../lib/words/items.ts';
 import { Chip, NoteChips, PriceFields, VenueChoice } from './controls.tsx';
 import type { HeldSend, WorkspaceEntry } from './entry.ts';
 import { type StrategyView, strategyOf } from './hand-over.ts';
@@ -78,9 +79,7 @@ function Staged(props: DockRowProps & { element: RefObject<HTMLLIElement | null>
       <Thumbnail url={entry.imageUrl} name="" size={34} />
       <div>
         <div className="row-name">
-          <span className="cut" title={name}>
-            {entry.paintWear === null ? name : withoutWear(name)}
-          </span>
+          <ItemName name={name} withWear={entry.paintWear === null} />
         </div>
         <Meta entry={entry} account={props.namesAccount && ownerName(entry, props.accounts)} />
       </div>
