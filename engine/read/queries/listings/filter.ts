@@ -30,7 +30,16 @@ function listingsFilter(filter: ListingFilter): { lists: Query; where: Query } {
     );
   }
   if (filter.matchKeys !== undefined) {
-    where(sql`matchKey IN (SELECT value FROM json_each(?))`, JSON.stringify(filter.matchKeys));
+    const wanted = JSON.stringify(filter.matchKeys);
+    // What only the market has shown goes by its name.
+    where(
+      sql`
+        matchKey IN (SELECT value FROM json_each(?))
+        OR (matchKey = '' AND hashName IN (SELECT value FROM json_each(?)))
+      `,
+      wanted,
+      wanted,
+    );
   }
   if (filter.minWear !== undefined) where(sql`paintWear >= ?`, filter.minWear);
   if (filter.maxWear !== undefined) where(sql`paintWear <= ?`, filter.maxWear);

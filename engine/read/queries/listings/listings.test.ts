@@ -82,6 +82,14 @@ const rows = (request: Partial<ListingsRequest> = {}) => {
 };
 const ids = (request: Partial<ListingsRequest> = {}) => rows(request).map((row) => row.listingId);
 
+test('a listing of which the market alone tells is found by its name, and by its own number', () => {
+  for (const listingId of ['1', '2', '3']) list(listingId);
+  const found = (filter: ListingFilter) => ids({ filter });
+  expect(found({ matchKeys: [''] })).toEqual(['1', '2', '3']);
+  expect(found({ matchKeys: ['7:3:4:', 'Item 2'] })).toEqual(['2']);
+  expect(found({ holdings: [{ accountId: 'anna', localId: '3' }] })).toEqual(['3']);
+});
+
 test('a listing of either venue tells its item, its prices and when it was seen', () => {
   putItem(record, 'anna', 'i1', { paint_wear: 0.2 });
   putRow(record, 'wallet_snapshot', {

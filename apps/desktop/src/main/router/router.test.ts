@@ -303,14 +303,30 @@ describe('names', () => {
       engine.answers['inventory.accessories'] = [{ localId: 'r', accessories: [blade] }];
       const filter = { chips: [{ kind: 'item', text: 'redline' }], matchKeys: ['7:282:4:', 'x'] };
       const answer = await send({ type, accountIds, filter });
-      expect(engine.asked[0]).toEqual({ type, accountIds, filter: { matchKeys: ['7:282:4:'] } });
-      expect(engine.asked[1]).toMatchObject({ accountId: 'ada', localIds: ['r'] });
+      const [asked, about] = engine.asked.slice(-2);
+      expect(asked).toEqual({ type, accountIds, filter: { matchKeys: ['7:282:4:'] } });
+      expect(about).toMatchObject({ accountId: 'ada', localIds: ['r'] });
       const accessory = { kitId: 37, name: 'Sticker | Crown (Foil)', referencePrice: null };
       const row = { ...redline, ...named, accessories: [accessory], appliedValue: null };
       expect(answer).toMatchObject({ kind: 'page', hasNext: false, rows: [row] });
       expect(services.lookUpMisses).toHaveBeenCalledOnce();
     },
   );
+
+  test('listings of which only the market name is known are named and found by it', async () => {
+    const hashName = 'AK-47 | Redline (Field-Tested)';
+    const rows = [hashName, 'AWP | Dragon Lore (Factory New)'].map((name) => ({
+      accountId: 'ada',
+      localId: null,
+      matchKey: '',
+      hashName: name,
+    }));
+    engine.answers['listings.page'] = { kind: 'page', rows, hasNext: false };
+    const filter = { chips: [{ kind: 'item', text: 'redline' }], matchKeys: ['7:282:4:'] };
+    const answer = await send({ type: 'listings.page', accountIds, filter });
+    expect(engine.asked.at(-1)).toMatchObject({ filter: { matchKeys: ['7:282:4:', hashName] } });
+    expect(answer).toMatchObject({ rows: [{ ...named, matchKey: '7:282:4:' }, {}] });
+  });
 
   test('listings are put in order of price by the latest rates, or by rough ones', async () => {
     const rates = { USD: 1, JPY: 222 };
