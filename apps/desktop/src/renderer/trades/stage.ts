@@ -109,7 +109,7 @@ export function describeUnpaid(
 ): StateLine | null {
   const isHeld = (trade.tradeStatus ?? trade.offerStatus) === 'ESCROW';
   if (isHeld && trade.csfloat.some(({ role }) => role === 'sale')) {
-    const when = trade.escrowUntil ? formatDateTime(trade.escrowUntil) : 'when its hold ends';
+    const when = trade.escrowUntil ? `on ${formatDateTime(trade.escrowUntil)}` : 'then';
     return line(
       'negative',
       'alert-triangle',

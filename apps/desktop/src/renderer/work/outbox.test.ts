@@ -93,6 +93,13 @@ test('a read that a change of scope made useless ends only with the read of the 
   expect(ended).toHaveBeenCalled();
 });
 
+test('what needs its trader for another reason than he has seen is news', () => {
+  const blocked = (reason: string) => [workRow('one', { memberState: 'BLOCKED', reason })];
+  const seen = acknowledgeSeen(new Set(), blocked('Send the item'));
+  expect(unseenFailures(blocked('Send the item'), seen)).toEqual([]);
+  expect(unseenFailures(blocked('Cancel the held trade'), seen)).toHaveLength(1);
+});
+
 test('the oldest seen failures are forgotten, but never one that is on screen', () => {
   const failures = Array.from({ length: SEEN_LIMIT + 1 }, (_, at) =>
     workRow(`item ${at}`, { memberState: 'FAILED' }),

@@ -13,16 +13,21 @@ function isTrouble(row: WorkRow): boolean {
   return isFailedWork(row) || row.memberState === 'BLOCKED';
 }
 
+/** What its trader has seen to may come to need him for something else. */
+function troubleKey(row: WorkRow): string {
+  return row.memberState === 'BLOCKED' ? `${workKey(row)}:${row.reason}` : workKey(row);
+}
+
 export function unseenFailures<Row extends WorkRow>(
   rows: readonly Row[],
   seen: SeenFailures,
 ): Row[] {
-  return rows.filter((row) => isTrouble(row) && !seen.has(workKey(row)));
+  return rows.filter((row) => isTrouble(row) && !seen.has(troubleKey(row)));
 }
 
 /** Adds the failures on screen; answers `seen` itself where that changes nothing. */
 export function acknowledgeSeen(seen: SeenFailures, rows: readonly WorkRow[]): SeenFailures {
-  const onScreen = new Set(rows.filter(isTrouble).map(workKey));
+  const onScreen = new Set(rows.filter(isTrouble).map(troubleKey));
   const next = capSeen([...new Set([...seen, ...onScreen])], onScreen);
   return sameKeys(seen, next) ? seen : next;
 }
