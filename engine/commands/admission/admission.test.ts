@@ -99,8 +99,7 @@ test.each(['plays elsewhere', 'is signed out'])(
         destinations: { anna: BOX, ben: BOX },
       });
     const bens = { accountId: 'ben', localId: localId('11', 'ben') };
-    expect(await check(all)).toMatchObject({ leaveOut: [bens], gcDown: [] });
-    expect(await check(all.slice(2))).toMatchObject({ leaveOut: [], gcDown: ['ben'] });
+    expect(await check(all)).toMatchObject({ asked: 3, leaveOut: [bens], gcDown: ['ben'] });
 
     // The account may also go between the check and the press.
     const commandId = await submit('STORE', all);

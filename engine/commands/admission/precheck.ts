@@ -15,7 +15,7 @@ type Verdict =
 
 const OUT_OF_GAME: Verdict = {
   kind: 'leave-out',
-  reason: 'on an account that plays elsewhere or is not connected to CS2',
+  reason: 'on an account not connected to CS2',
 };
 
 /** What a person should know before these items are stored. Changes nothing. */
@@ -25,12 +25,10 @@ export function storePrecheck(context: CommandContext, request: PrecheckRequest)
   const accounts = [...new Set(members.map(({ accountId }) => accountId))].sort();
   const leaveOut: StorePrecheck['leaveOut'] = [];
   const decide: StorePrecheck['decide'] = [];
-  const away = accounts.filter((accountId) => !takesMoves(context, accountId));
-  // One such account keeps nothing of the others from being stored.
-  const gcDown = away.length === accounts.length ? away : [];
+  const gcDown = accounts.filter((accountId) => !takesMoves(context, accountId));
   for (const { accountId, localId } of members) {
-    const staysBehind = gcDown.length === 0 && away.includes(accountId);
-    const verdict = staysBehind
+    // It keeps nothing of the other accounts from being stored.
+    const verdict = gcDown.includes(accountId)
       ? OUT_OF_GAME
       : verdictOn(context, database.itemByLocalId(accountId, localId));
     if (verdict.kind === 'leave-out') leaveOut.push({ accountId, localId, reason: verdict.reason });

@@ -25,6 +25,16 @@ const stage = setStage();
 const { unit } = storageUnit('north_desk', 'Redline reserve');
 const CLEAN: StorePrecheck = { asked: 1, leaveOut: [], decide: [], asOf: [], room: [], gcDown: [] };
 
+/** What is said of these items while their account is away from CS2. */
+const away = (...localIds: string[]): StorePrecheck => {
+  const leaveOut = localIds.map((localId) => ({
+    accountId: 'north_desk',
+    localId,
+    reason: 'away',
+  }));
+  return { ...CLEAN, leaveOut, gcDown: ['north_desk'] };
+};
+
 const free = (count: number, changes: Partial<HoldingRow> = {}): HoldingRow[] =>
   manyHoldings(count, ['north_desk']).map((row) => ({
     ...row,
@@ -136,12 +146,12 @@ test('an answer about the last pick frees no button of the next', async () => {
   await expect.poll(() => waiting.length).toBe(1);
   await press(page, tile(1));
   await expect.poll(() => waiting.length).toBe(2);
-  waiting[1]?.({ ...CLEAN, gcDown: ['north_desk'] });
+  waiting[1]?.(away('item-1'));
   await page.waitForSelector('::-p-text(CS2 is not connected for north_desk)');
   waiting[0]?.(CLEAN);
   // Answers reach the page in their order.
   await page.evaluate(() => window.trading?.invoke?.({ type: 'settings.read' }));
-  await page.waitForSelector(off('Store 1 item'));
+  await page.waitForSelector(off('Store 0 items'));
   await press(page, tile(0));
   await page.waitForSelector('::-p-text(Checking the selection…)');
   await page.waitForSelector(off('Store 1 item'));
@@ -157,14 +167,14 @@ test('whoever connects CS2 as told can store', async () => {
   const { page, shell } = await openTiles(free(1), {
     'session.connect': ({ accountId }) => connection(accountId),
     'session.status': ({ accountIds }) => accountIds.map(connection),
-    'store.precheck': () => ({ ...CLEAN, gcDown: isInGame ? [] : ['north_desk'] }),
+    'store.precheck': () => (isInGame ? CLEAN : away('item-0')),
   });
   shell.fail('store.precheck', 'The engine is starting again.', 1);
   await press(page, tile(0));
   await press(page, tab('Store'));
   await page.waitForSelector('::-p-text(The engine is starting again.)');
   await press(page, on('Check again'));
-  await page.waitForSelector('::-p-text(Connect it to store.)');
+  await page.waitForSelector('::-p-text(Connect it to store its items.)');
   isInGame = true;
   await press(page, '.nav-item[title*="Reconnects"]:not([aria-disabled])');
   await page.waitForSelector(on('Store 1 item'));

@@ -54,7 +54,7 @@ export function StoreDetail({ acting }: TabProps) {
 
   function sending(choice: 'leave' | 'anyway') {
     const way = ways?.[choice];
-    const isOff = acting.storeBusy || submitting !== null || gcDown.length > 0;
+    const isOff = acting.storeBusy || submitting !== null;
     return {
       icon: 'archive' as const,
       loading: submitting === 'STORE' && pressed === choice,
@@ -78,7 +78,7 @@ export function StoreDetail({ acting }: TabProps) {
       )}
       {[
         ...(gcDown.length > 0
-          ? [`CS2 is not connected for ${gcDown.join(', ')}. Connect it to store.`]
+          ? [`CS2 is not connected for ${gcDown.join(', ')}. Connect it to store its items.`]
           : []),
         ...(ways?.leave.roomProblems ?? []),
         ...(check.kind === 'failed' ? [`Could not check this selection: ${check.reason}`] : []),
