@@ -5,6 +5,7 @@ import { LastResort } from './app/last-resort.tsx';
 import { ViewBoundary } from './kit/view-boundary.tsx';
 import { startAppearance } from './lib/appearance/store.ts';
 import { startCurrency } from './lib/money/currency.ts';
+import { startSlowMotion } from './lib/time/slow-motion.ts';
 import { startTime } from './lib/time/zone.ts';
 import { startStaged } from './markets/workspace/staged.ts';
 
@@ -20,6 +21,7 @@ const drawable = Promise.all([startAppearance(), startCurrency(), startTime(), s
 const desk = new Desk();
 desk.start();
 await drawable;
+startSlowMotion();
 createRoot(root).render(
   <ViewBoundary help={<LastResort />}>
     <App desk={desk} />

@@ -87,6 +87,18 @@ test('open work is followed without a notice until it ends, and no longer', asyn
   expect(await polls()).toBe(whileOpen - 1);
 });
 
+test('the dots of open work travel, and the browser runs no animation for it', async () => {
+  const page = await stage.openWindow(shellOf(engineWorking([workRow('AWP | Asiimov')])));
+  await indicator(page, 'moving').wait();
+  const places = new Set<string>();
+  const place = () => page.$eval('.dots i', (dot) => getComputedStyle(dot).transform);
+  await expect.poll(async () => places.add(await place()).size).toBeGreaterThan(2);
+  const states = await page.$eval('.work', (button) =>
+    button.getAnimations({ subtree: true }).map(({ playState }) => playState),
+  );
+  expect(states).toEqual(['paused', 'paused', 'paused']);
+});
+
 test('a failure is red until the panel has shown it, and then never again', async () => {
   const shell = shellOf(busyDay());
   const page = await stage.openWindow(shell);
