@@ -78,7 +78,7 @@ test('a host that is first reached long after the start brings its accounts and 
     });
   });
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(desk.state).toMatchObject({ accounts: [], hostPages: [], status: { tone: 'error' } });
+  expect(desk.state).toMatchObject({ accounts: [], hostPages: [], engine: { kind: 'gone' } });
   state = 'connected';
   shell.notify('engine-host', 'engine-host');
   await vi.advanceTimersByTimeAsync(0);
@@ -200,13 +200,12 @@ test('a task whose figures cannot be read again afterwards has not gone well', a
   expect(desk.state.status.message).toBe('Ready');
 });
 
-test('an engine that never answers leaves its sentence on the status line', async () => {
+test('an engine that never answers is told of in its own words', async () => {
   const { desk } = await openDesk([], (prepared) => {
     prepared.fail('accounts.list', 'The engine is not running');
   });
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(desk.state.engine.kind).toBe('gone');
-  expect(desk.state.status).toEqual({ tone: 'error', message: 'The engine is not running' });
+  expect(desk.state.engine).toEqual({ kind: 'gone', sentence: 'The engine is not running' });
 });
 
 test('an engine that falls silent takes its connections along, until it answers again', async () => {
@@ -219,13 +218,13 @@ test('an engine that falls silent takes its connections along, until it answers 
   await vi.advanceTimersByTimeAsync(10_000);
   expect(desk.state).toMatchObject({
     connections: [],
-    status: { tone: 'error', message: 'The engine is not running' },
+    engine: { kind: 'gone', sentence: 'The engine is not running' },
   });
   shell.mend('session.status');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(desk.state).toMatchObject({
     connections: [{ accountId: 'a' }],
-    status: { tone: 'idle', message: 'Ready' },
+    engine: { kind: 'answering' },
   });
 });
 
@@ -237,7 +236,6 @@ test('an engine that hangs is told of like one that is gone', async () => {
   await vi.advanceTimersByTimeAsync(5000);
   expect(desk.state).toMatchObject({
     engine: { kind: 'gone', sentence: 'The Engine Runtime did not answer in time' },
-    status: { tone: 'error' },
   });
   shell.answer({ 'session.status': () => [steamConnection('a')] });
   await vi.advanceTimersByTimeAsync(10_000);

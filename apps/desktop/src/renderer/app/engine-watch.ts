@@ -31,6 +31,5 @@ export class EngineWatch {
   lost(error: unknown): void {
     const sentence = sentenceOf(error);
     this.#desk.change({ engine: { kind: 'gone', sentence }, connections: [], refreshHolds: [] });
-    this.#desk.say({ tone: 'error', message: sentence }, ({ engine }) => engine.kind !== 'gone');
   }
 }

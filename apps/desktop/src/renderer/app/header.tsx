@@ -44,7 +44,7 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
       {scope !== null && state.engine.kind !== 'gone' && (
         <ConnectionPill summary={describeStanding(standingOf(state, scope))} />
       )}
-      <StatusText status={state.status} />
+      {state.engine.kind !== 'gone' && <StatusText status={state.status} />}
       {/* At the end, where no other words beside them move them under the pointer. */}
       <div ref={actionsRef} className="actions" />
     </header>

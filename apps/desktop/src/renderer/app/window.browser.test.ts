@@ -91,6 +91,12 @@ test('when the engine has ended, the window says to restart, and tells no work a
   await page.waitForSelector('.work[data-mode=moving]');
   shell.fail('session.status', 'Engine Runtime exited with code 7');
   await page.waitForSelector('[role=alert] ::-p-text(Restart Kestrova)');
+  shell.fail('inventory.groups', 'Engine Runtime exited with code 7');
+  await click(page, '.list-foot ::-p-text(Refresh)');
+  await page.waitForSelector('.list[aria-busy=false]');
+  expect((await wordsOn(page)).match(/exited with code 7/g)).toHaveLength(1);
+  shell.mend('inventory.groups');
+  await click(page, '.list-foot ::-p-text(Refresh)');
   expect(await wordsOn(page)).not.toContain('Connect');
   await page.waitForSelector('.work[data-mode=idle]:not([title^=Nothing])');
   await click(page, '.work');

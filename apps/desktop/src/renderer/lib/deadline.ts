@@ -1,10 +1,12 @@
 export const RESPONSE_DEADLINE_MS = 90_000;
 
+export const NO_ANSWER_IN_TIME = 'The Engine Runtime did not answer in time';
+
 export class ResponseDeadlineError extends Error {
   override readonly name = 'ResponseDeadlineError';
 
   constructor() {
-    super('The Engine Runtime did not answer in time');
+    super(NO_ANSWER_IN_TIME);
   }
 }
 

@@ -1,4 +1,4 @@
-import { createContext } from 'react';
+import { createContext, useContext } from 'react';
 
 /** Whether the engine answers. Only while it does are an empty list and an old figure what they seem. */
 export type EngineState =
@@ -7,3 +7,8 @@ export type EngineState =
 
 /** For views that the frame hands no state. One that stands alone has an engine that answers. */
 export const EngineStateContext = createContext<EngineState>({ kind: 'answering' });
+
+/** The page tells of it once, above its views, and none of them repeats that it could not be read. */
+export function useIsEngineGone(): boolean {
+  return useContext(EngineStateContext).kind === 'gone';
+}

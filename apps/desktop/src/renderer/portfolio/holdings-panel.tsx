@@ -3,6 +3,7 @@ import { type GlyphName, Icon, Spinner } from '../kit/icon.tsx';
 import { Skeleton } from '../kit/marks.tsx';
 import { Empty, Notice, Panel } from '../kit/panels.tsx';
 import { Tip } from '../kit/tip.tsx';
+import { useIsEngineGone } from '../lib/engine-state.ts';
 import { type Freshness, freshness } from '../lib/time/format.ts';
 import { AllocationBar, AllocationLegend } from './allocation.tsx';
 import { Amounts, MoneyFigures, Notes } from './figure-card.tsx';
@@ -85,9 +86,10 @@ function Natives({ line, notes }: { line: string; notes: readonly string[] }) {
 }
 
 function Certainty({ state: { valuation: answer, error } }: Pick<HoldingsPanelProps, 'state'>) {
+  const isEngineGone = useIsEngineGone();
   return (
     <>
-      {error !== null && <Notice role="status" tone="error" title={error} />}
+      {error !== null && !isEngineGone && <Notice role="status" tone="error" title={error} />}
       {!answer?.valued && error === null && (
         <span className="caption">
           <Spinner size={12} label="Pricing" />

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useIsEngineGone } from '../../lib/engine-state.ts';
 import { Button } from '../button.tsx';
 import { Notice } from '../panels.tsx';
 
@@ -35,7 +36,8 @@ export function ListHead({ total, noun, isOld, onRefresh, children }: ListHeadPr
 }
 
 export function ListError({ error }: { error: string }) {
-  if (error === '') return null;
+  const isEngineGone = useIsEngineGone();
+  if (error === '' || isEngineGone) return null;
   return (
     <Notice tone="warn" role="alert" title="This view cannot be shown">
       {error}

@@ -7,6 +7,7 @@ import { Money } from '../../kit/money.tsx';
 import { PageHeader } from '../../kit/paged/page-header.tsx';
 import { Cell, useWalk } from '../../kit/paged/walk.tsx';
 import { Empty, Metric, Notice } from '../../kit/panels.tsx';
+import { useIsEngineGone } from '../../lib/engine-state.ts';
 import { type VenueId, type VenueOffer, venueOffer } from '../../lib/marketplaces.ts';
 import { FilterBar } from '../../search/filter-bar.tsx';
 import { BUY_ORDER_CHIP_KINDS } from '../../search/filters.ts';
@@ -49,6 +50,7 @@ export function BuyOrdersView({ accounts, setUp, onAddVenue, ...view }: BuyOrder
   const [report, setReport] = useState<BuyOrderReport | null>(null);
   const [layout, setLayout] = useState(rememberedRowLayout);
   const { book, failure, readAgain } = useBook(accountIds, chips);
+  const isEngineGone = useIsEngineGone();
   const cancel = useCancelBuyOrder(setReport, readAgain);
   const edit = useEditBuyOrder(setReport, readAgain);
   const refresh = useRefreshBuyOrders(setReport, readAgain);
@@ -139,7 +141,7 @@ export function BuyOrdersView({ accounts, setUp, onAddVenue, ...view }: BuyOrder
         <SortControl label="Sort buy orders by" options={SORTS} order={order} onChange={setOrder} />
         {reset}
       </div>
-      {failure !== null && (
+      {failure !== null && !isEngineGone && (
         <Notice
           role="alert"
           tone="error"
