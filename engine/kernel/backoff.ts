@@ -1,5 +1,5 @@
+import { STEAM_RESTS } from '#shared/answers/work.ts';
 import { isTimeYet } from '#shared/instants.ts';
-import { STEAM_RESTS } from './steam-rests.ts';
 
 const minute = 60_000;
 

@@ -1,3 +1,4 @@
+import { STEAM_RESTS } from '#shared/answers/work.ts';
 import { isTimeYet } from '#shared/instants.ts';
 import { restAfterRefusalsMs } from '#shared/venues/steam-web.ts';
 import type { Clock } from './clock.ts';
@@ -18,8 +19,6 @@ interface Rest {
   /** One request is out to see whether Steam answers again. */
   isTried: boolean;
 }
-
-export const STEAM_RESTS = 'Steam asked this computer to wait';
 
 /** Steam turned a request away at its front door. */
 export class SteamTurnedAway extends CameToNothing {
