@@ -39,6 +39,9 @@ export const VISIBILITY_TIMEOUT_REASON =
 /** Why a CSFloat listing is tried again later; the list of open work knows it by these very words. */
 export const AWAIT_VENUE_REASON = 'Waiting for CSFloat to show the item in its inventory';
 
+/** Why Steam turned a change away at its front door; the list of open work knows it by these very words. */
+export const STEAM_RESTS = 'Steam asked this computer to wait';
+
 /** Why a change failed that its trader replaced; the list of open work knows it by these very words. */
 export const SUPERSEDED_REASON = 'Superseded by a later request';
 
