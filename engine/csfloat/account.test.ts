@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
@@ -198,6 +199,14 @@ test.each(['disconnect', 'forget'] as const)(
     expect(refusal()).toBeNull();
   },
 );
+
+test('a listing on Steam waits for the first looks with another key', async () => {
+  const { rig, market, localId } = await openAnnasDesk();
+  await connectKey(rig, 'anna');
+  const members = [{ accountId: 'anna', localId: localId('101'), priceReceiveCents: 500 }];
+  await rig.ask({ type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
+  await rig.until(() => market.listings('anna').length === 1);
+});
 
 test('while CSFloat is away, a listing on Steam is refused with since when it has not answered', async () => {
   const { rig, web, localId } = await openAnnasDesk();

@@ -26,6 +26,14 @@ export function isCurrentRead(
   return isOfThisKey && isFreshWithin(read, now, maxAgeMs);
 }
 
+export function isOfEarlierKey(
+  record: RecordConnection,
+  { account_id, surface, generation }: ObservationRow,
+): boolean {
+  if (!surface.startsWith('csfloat-') || generation === null) return false;
+  return generation !== connection(record, account_id)?.generation;
+}
+
 /** The latest read of the surface, when it can be acted on. */
 export function fresh(
   record: RecordConnection,

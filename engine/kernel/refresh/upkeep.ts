@@ -1,4 +1,5 @@
 import { connection } from '#engine/db/csfloat/connections.ts';
+import { isOfEarlierKey } from '#engine/db/csfloat/freshness.ts';
 import { storageUnitIds } from '#engine/db/holdings/storage-units.ts';
 import { hasUnendedOrder } from '#engine/db/orders/orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
@@ -70,7 +71,8 @@ export function hasCsfloat({ database }: EngineContext, accountId: string): bool
 
 /**
  * The latest read of a scope. One from before the clock was set back counts as none: it proves
- * nothing, and would stand in for every new read until its time has come again.
+ * nothing, and would stand in for every new read until its time has come again. So does what an earlier
+ * key for CSFloat has read.
  */
 export function latestRead(
   { database, now }: EngineContext,
@@ -78,7 +80,8 @@ export function latestRead(
   ref: SurfaceRef,
 ): ObservationRow | undefined {
   const latest = latestOfRef(database, accountId, ref);
-  return latest !== undefined && latest.started_at <= now() ? latest : undefined;
+  if (latest === undefined || latest.started_at > now()) return undefined;
+  return isOfEarlierKey(database, latest) ? undefined : latest;
 }
 
 /** Judges the scopes of one account, all as they stand now: is it time to read them? */

@@ -18,15 +18,22 @@ export function gameReadHandlers(services: GcSessionServices, person: PersonRead
   } satisfies Handlers;
 }
 
+const RENAMED_BY_GAME =
+  'Nothing was renamed: only CS2 can rename a storage unit, and this account plays elsewhere. Try again after that.';
+
 export function storageUnitHandlers(
   services: GcSessionServices & Pick<Services, 'storageService'>,
   person: PersonReads,
-  { database }: EngineContext,
+  { database, ports }: EngineContext,
 ) {
   const { storageService } = services;
   return {
     'storage.rename': async ({ accountId, casketId, name }) => {
-      await ensureGcSession(services, accountId);
+      await ensureGcSession(services, accountId).catch((error) => {
+        const isPlayed = ports.gc.connectionStatus(accountId).state === 'BLOCKED_ELSEWHERE';
+        // What keeps the desk waiting says that it goes on by itself, and a new name does not.
+        throw isPlayed ? new Error(RENAMED_BY_GAME) : error;
+      });
       // The names as they are now, and after the change what the game made of it.
       await person.observe(accountId, 'gc-storage-units');
       const { id } = storageService.queueRename(accountId, casketId, name);

@@ -283,6 +283,14 @@ test('who gave it that name is told so', async () => {
   expect(await rig.during(renamed)).toMatchObject({ state: 'DONE', label: name });
 });
 
+test('while its owner plays elsewhere, a storage unit is told to have kept its name', async () => {
+  const { rig } = await openDesk({ anna: [steamItem('51', STORAGE_UNIT)] });
+  new Owner(rig.world.steam, 'anna').play(true);
+  await rig.clock.forward(5000);
+  const renamed = rig.ask({ type: 'storage.rename', accountId: 'anna', casketId: '51', name: 'A' });
+  await expect(renamed).rejects.toThrow(/^Nothing was renamed: .* Try again after that\.$/);
+});
+
 test('a name that the game does not take is sent once more', async () => {
   context.world.behaviour.arrange('name-item', 'lost', 2);
   const rename = storage.queueRename('anna', UNIT, 'Knives');

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { RefreshStatus } from '#shared/answers/refresh.ts';
+import { RATION_SPENT, type RefreshStatus } from '#shared/answers/refresh.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import { formatClock } from '../lib/time/format.ts';
 import { accountEntry, deskOf, holdings, steamConnection } from '../testing/fixtures.ts';
 import { StandIn } from '../testing/stand-in.ts';
 import { Outbox } from '../work/outbox.ts';
@@ -402,6 +403,11 @@ test('"Refresh" names what no venue answered about, and does not call that done'
     scope('steam-market', 'HTTP 502'),
     scope('steam-wallet', 'HTTP 502'),
     scope('csfloat-stall', 'csfloat-timeout'),
+    {
+      ...scope('csfloat-inventory', 'CSFloat inventory unavailable'),
+      reason: RATION_SPENT,
+      until: '2026-03-01T14:30:00.000Z',
+    },
   ];
   shell.answer({
     'refresh.now': () => ({ a: ['gc-inventory'] }),
@@ -411,7 +417,8 @@ test('"Refresh" names what no venue answered about, and does not call that done'
   expect(desk.state.status).toEqual({
     tone: 'error',
     message:
-      'Refreshed, but Steam did not answer about: listings, the wallet; CSFloat did not answer about: CSFloat listings',
+      'Refreshed, but Steam did not answer about: listings, the wallet; CSFloat did not answer about: CSFloat listings; ' +
+      `the CSFloat inventory can be read again at ${formatClock('2026-03-01T14:30:00.000Z')} (daily read limit spent)`,
   });
 });
 

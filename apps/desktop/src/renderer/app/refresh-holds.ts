@@ -2,6 +2,7 @@ import {
   AUTOMATIC_SHARE_SPENT,
   RATION_SPENT,
   type RefreshStatus,
+  type ScopeStatus,
 } from '#shared/answers/refresh.ts';
 import { FAMILY_VIEW_ON } from '#shared/answers/told-apart.ts';
 import { formatClock } from '../lib/time/format.ts';
@@ -58,4 +59,11 @@ export function describeHold({ reason, heldUntil, heldSurface }: RefreshHold): s
   }
   const fault = readFaultText(reason);
   return words ? `${words} is retrying after ${fault}` : `retrying after ${fault}`;
+}
+
+/** When a venue is asked again about what it was not asked about now; null for all that it was. */
+export function describeSpent({ ref, reason, until }: ScopeStatus): string | null {
+  if (reason !== RATION_SPENT || !until) return null;
+  const words = HELD_SURFACE_WORDS[ref.surface] ?? ref.surface;
+  return `${words} can be read again at ${formatClock(until)} (${reason})`;
 }

@@ -1,4 +1,5 @@
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import { describeSpent } from '../../app/refresh-holds.ts';
 import { useTask } from '../../kit/task.tsx';
 import { engine } from '../../lib/engine.ts';
 
@@ -8,8 +9,11 @@ export type CsfloatActions = ReturnType<typeof useCsfloat>;
 async function readEligibility(accountId: string): Promise<void> {
   const { observations } = await engine.csfloatRefresh(accountId, true);
   const read = observations.find(({ surface }) => surface === 'csfloat-inventory');
-  if (read?.complete) return;
-  throw new Error(`Eligibility was not refreshed: ${read?.reason ?? 'CSFloat was not asked'}.`);
+  const [status] = await engine.readRefreshStatus([accountId]);
+  const spent = status?.scopes.map(describeSpent).find((words) => words !== null);
+  if (read?.complete && !spent) return;
+  const why = spent ?? read?.reason ?? 'CSFloat was not asked';
+  throw new Error(`Eligibility was not refreshed: ${why}.`);
 }
 
 /** What a trader can ask of an account's CSFloat side, one thing at a time. */
