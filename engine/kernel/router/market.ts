@@ -1,9 +1,27 @@
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { step } from '#engine/db/work/steps.ts';
 import type { Views } from '#engine/read/views.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
+
+/** To who presses again: what is on its way is his too. */
+const replayOf = ({ id, state }: ActionRow): MutationAnswer => ({
+  kind: 'SUBMITTED',
+  evidence: 'replay-of-an-admitted-command',
+  raw: { actionId: id, state },
+});
+
+const WAITS_FOR_PRICE: MutationAnswer = {
+  kind: 'AMBIGUOUS',
+  cause: 'unclassified',
+  retryAfterMs: null,
+  cameToNothing: 'It is taken off once it is known what became of the price that is out',
+  raw: null,
+};
 
 /** Single listings on the Steam Community Market, and what the market pays for an item. */
 export function listingHandlers(
@@ -12,11 +30,14 @@ export function listingHandlers(
 ) {
   return {
     'listing.remove': ({ accountId, listingId }) => {
-      const delist = marketService.delists.queueLone(accountId, listingId);
-      if (delist) return marketService.delists.send(delist.id);
+      const { delists } = marketService;
+      const earlier = delists.onItsWay(accountId, listingId);
+      if (earlier) return replayOf(earlier);
+      const delist = delists.queueLone(accountId, listingId);
+      if (delist) return delists.send(delist.id);
       // A price that waits for the phone is withdrawn first.
       commands.advanceSteps(accountId);
-      return { kind: 'SUBMITTED', evidence: 'waits-for-a-price-that-is-out', raw: null };
+      return WAITS_FOR_PRICE;
     },
     'orders.close': ({ accountId, orderId, as }) =>
       marketService.orders.close(accountId, orderId, as),
@@ -59,22 +80,20 @@ export function buyOrderHandlers(
       return buyOrderService.create(accountId, request, decided);
     },
     'buyOrder.continue': ({ accountId, actionId }) => {
-      if (database.action(actionId)?.account_id !== accountId) {
+      const order = database.action(actionId) ?? step(database, actionId);
+      if (order?.account_id !== accountId) {
         throw new Error('Buy order belongs to another account');
       }
       return buyOrderService.repost(actionId);
     },
     'buyOrder.cancel': ({ accountId, buyOrderId, commandId, authority }) => {
+      const earlier = buyOrderService.cancelOnItsWay(accountId, buyOrderId);
+      if (earlier) return replayOf(earlier);
       const action = buyOrderService.queueCancel(accountId, buyOrderId, { commandId, authority });
       // Sending a cancel a second time is for the retries to decide, who know what the first did.
-      if (database.latestAttempt(action.id)) {
-        return {
-          kind: 'SUBMITTED',
-          evidence: 'replay-of-an-admitted-command',
-          raw: { actionId: action.id, state: action.state },
-        };
-      }
-      return buyOrderService.executeCancel(action.id);
+      return database.latestAttempt(action.id)
+        ? replayOf(action)
+        : buyOrderService.executeCancel(action.id);
     },
     'buyOrders.syncStatuses': async ({ accountId }) => {
       await buyOrderService.syncStatuses(accountId);

@@ -813,6 +813,39 @@ test.each([
   },
 );
 
+test('who cancels an order twice means one cancel, and is told where that was stopped too late', async () => {
+  const { rig, web, create, cancel, ended, standingId, orders } = await openDesk();
+  await create();
+  await rig.clock.forward(MINUTE);
+  const heard = web.watch('market-buy-order-cancel');
+  web.arrange('market-buy-order-cancel', 'lost');
+  const commandId = randomUUID();
+  const buyOrderId = standingId();
+  const again = () => rig.send({ type: 'buyOrder.cancel', accountId, buyOrderId });
+  cancel(buyOrderId, commandId).catch(() => {});
+  expect(await again()).toMatchObject({ evidence: 'replay-of-an-admitted-command' });
+  await rig.clock.forward(1000);
+  await rig.send({ type: 'command.stop', commandId });
+  await expect(again()).rejects.toThrow('wait until Steam shows whether it stands');
+  await rig.clock.forward(10 * MINUTE);
+  await cancel(buyOrderId);
+  expect(await ended('BUY_ORDER_CANCEL')).toEqual(['DONE', null]);
+  expect([heard.length, orders()]).toEqual([2, ['ENDED_CANCELLED_BY_US 0/3']]);
+});
+
+test('an order that waited for an earlier one goes on by the id that its request was answered', async () => {
+  const { rig, web, market, create, goOn } = await openDesk();
+  web.arrange('market-buy-order', 'silent');
+  create(4500, 1).catch(() => {});
+  await rig.clock.forward(5000);
+  askThePhone(market);
+  const { id } = await create(450, 1);
+  await expect(goOn(id)).rejects.toThrow('Only a buy order waiting for its phone confirmation');
+  await rig.until(() => rig.database.action(id)?.resolution === 'AWAITING_CONFIRMATION');
+  market.confirm(accountId);
+  expect(await goOn(id)).toMatchObject({ kind: 'SUBMITTED' });
+});
+
 test.each([
   ['the last of two new prices', 300],
   ['a new price that was asked for twice', 450],

@@ -59,6 +59,8 @@ const NOT_CONFIRMED =
 const WAITS_FOR_EARLIER = 'Waiting until Steam has no earlier buy order for this item any more';
 const HAS_BOUGHT =
   'The earlier buy order has bought before it was cancelled; order again if you want more';
+const STOPPED_TOO_LATE =
+  'Steam may have cancelled this buy order before that was stopped; wait until Steam shows whether it stands';
 const PUT_OFF = 'Steam takes no purchase for a few minutes; this one is sent again then';
 
 interface CreateParams {
@@ -194,7 +196,8 @@ export class BuyOrderService {
       database.supersedeUnsent(accountId, resourceKey, now());
       // However long it has waited, it was asked for then.
       const asked = { accountId, targetId, resourceKey, params, stepId, now: askedAt };
-      const { id } = database.enqueueAction({ ...asked, actionKind: CREATE.action });
+      // Who asked for it knows it by its hop.
+      const { id } = database.enqueueAction({ ...asked, id: stepId, actionKind: CREATE.action });
       leaveToRetries(database, id);
       this.work.update(stepId, { action_id: id, reason: null }, now());
     }
@@ -243,7 +246,8 @@ export class BuyOrderService {
   }
 
   private requireAwaited(actionId: string): void {
-    if (isOrderOnPhone(this.action(actionId))) return;
+    const order = this.context.database.action(actionId);
+    if (order && isOrderOnPhone(order)) return;
     throw new Error('Only a buy order waiting for its phone confirmation can be continued');
   }
 
@@ -365,6 +369,14 @@ export class BuyOrderService {
       this.orders.reserveForRequest(action, reservationCents);
     });
     return this.post(actionId);
+  }
+
+  /** The cancel that an order has already, as long as that is not stopped. */
+  cancelOnItsWay(accountId: string, buyOrderId: string): ActionRow | undefined {
+    const { database } = this.context;
+    const out = database.inFlightAction(accountId, cancelKey(buyOrderId));
+    if (out && isOfStoppedCommand(database, out.step_id)) throw new Error(STOPPED_TOO_LATE);
+    return out;
   }
 
   queueCancel(

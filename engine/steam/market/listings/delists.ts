@@ -34,6 +34,16 @@ export class Delists {
     private readonly discards: Discards,
   ) {}
 
+  /** The delist of its own that a listing has already, as long as that is not stopped. */
+  onItsWay(accountId: string, listingId: string): ActionRow | undefined {
+    const { database } = this.context;
+    const resource = `item:${this.localIdOf(accountId, listingId)}`;
+    const out = database.inFlightAction(accountId, resource);
+    const hop = out?.kind === 'REMOVE_SELL_LISTING' && this.steps.byAction(out.id);
+    const command = hop && database.command(hop.command_id);
+    return command && command.kind === 'DELIST' && command.state !== 'STOPPED' ? out : undefined;
+  }
+
   /**
    * Queues a delist as a command of its own. While a price is out, it waits until it is known what became
    * of that, and has no action yet.

@@ -365,6 +365,25 @@ test('the delist of an item that no inventory of the desk shows is proven by the
   expect(await loneEnd(desk)).toEqual({ state: 'DONE', reason: null });
 });
 
+test.each(['silent', 'lost', 'limited'] as const)(
+  'whoever delists again means the delist that is under way, whose answer was %s',
+  async (fate) => {
+    const desk = await openListedDesk();
+    const heard = desk.web.watch('market-delist');
+    desk.web.arrange('market-delist', fate);
+    const delist = () =>
+      desk.rig.send({ type: 'listing.remove', accountId, listingId: desk.listingId });
+    void delist();
+    await desk.rig.clock.forward(SECOND);
+    expect(await delist()).toMatchObject({ evidence: 'replay-of-an-admitted-command' });
+    expect(await loneEnd(desk)).toEqual({ state: 'DONE', reason: null });
+    expect([heard.length, desk.market.listings(accountId)]).toEqual([
+      fate === 'silent' ? 1 : 2,
+      [],
+    ]);
+  },
+);
+
 test('a lone delist that was never sent fails with the next start, and frees its listing', async () => {
   const desk = await openListedDesk();
   const heard = desk.web.watch('market-delist');
