@@ -95,12 +95,11 @@ test('when the engine has ended, the window says to restart, and tells no work a
   await click(page, '.list-foot ::-p-text(Refresh)');
   await page.waitForSelector('.list[aria-busy=false]');
   expect((await wordsOn(page)).match(/exited with code 7/g)).toHaveLength(1);
-  shell.mend('inventory.groups');
-  await click(page, '.list-foot ::-p-text(Refresh)');
   expect(await wordsOn(page)).not.toContain('Connect');
   await page.waitForSelector('.work[data-mode=idle]:not([title^=Nothing])');
   await click(page, '.work');
   await page.waitForSelector('.drawer [role=alert] ::-p-text(Engine Runtime exited with code 7)');
+  shell.mend('inventory.groups');
   shell.mend('session.status');
   await page.waitForSelector('[role=alert]', { hidden: true });
   await page.waitForSelector('.work[data-mode=moving]');

@@ -7,6 +7,7 @@ import {
   useState,
 } from 'react';
 import { DOUBLE_CLICK_MS } from '../../lib/double-click.ts';
+import { useReadAgain } from '../../lib/engine-state.ts';
 import { useLatest } from '../../lib/latest.ts';
 import { useStore } from '../../lib/store.ts';
 import { bringIntoSight } from '../into-sight.ts';
@@ -47,6 +48,7 @@ export function usePages<Row>(
     read.current = { load, revision };
   }, [reader, load, revision]);
   const view = useStore(reader.store);
+  useReadAgain(view.error !== '', reader.renew);
   const shownLast = mode === 'endless' ? view.pages.at(-1) : view.pages[view.shown];
   return {
     ...view,

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { invoke, onChange } from '../../lib/engine.ts';
+import { useReadAgain } from '../../lib/engine-state.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { useNewest } from '../../lib/use-newest.ts';
 import type { SearchChip } from '../../search/chip.ts';
@@ -37,5 +38,6 @@ export function useBook(accountIds: readonly string[], chips: readonly SearchChi
       whileNewest((error) => setFailure(sentenceOf(error))),
     );
   });
+  useReadAgain(failure !== null, readAgain);
   return { book: known?.accountIds === accountIds ? known.book : null, failure, readAgain };
 }
