@@ -263,11 +263,23 @@ export const isMemberReplacedSql = sql`
   (m.state = 'REJECTED' AND m.input_json ->> '$.refusal' IS ${sqlList([SUPERSEDED_REASON])})
 `;
 
+/** Whether the item of a member `m` sold at the very price that its hop `s` asked for, before a look showed that. */
+export const isSoldAtNewPriceSql = sql`
+  (m.state = 'SOLD' AND s.kind = 'EDIT_PRICE' AND EXISTS (
+    SELECT 1 FROM market_history AS told
+    JOIN economic_event AS sale
+      ON sale.account_id = told.account_id AND sale.source_key = 'market-history:' || told.event_id
+    WHERE told.account_id = m.account_id AND told.listing_id = s.target_id
+      AND sale.kind = 'MARKET_SALE' AND sale.amount_cents = m.price_receive_cents
+  ))
+`;
+
 /** The word a window shows for a member `m`. */
 export const commandMemberStateSql = sql`
   CASE
     WHEN ${isWithdrawalLostSql} THEN 'FAILED'
     WHEN ${isMemberReplacedSql} THEN 'STOPPED'
+    WHEN ${isSoldAtNewPriceSql} THEN 'COMPLETE'
     WHEN m.state IN ('REJECTED', 'STOPPED', 'SOLD') THEN m.state
     WHEN s.id IS NULL THEN 'QUEUED'
     WHEN ${isReplacedSql} THEN 'STOPPED'

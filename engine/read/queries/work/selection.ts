@@ -5,6 +5,7 @@ import {
   hopsOfMemberSql,
   isMemberReplacedSql,
   isReplacedSql,
+  isSoldAtNewPriceSql,
   isWithdrawalLostSql,
 } from '#engine/db/work/member-state.ts';
 
@@ -62,7 +63,7 @@ const MEMBER_OUTCOME = sql`
     WHEN ${isMemberReplacedSql} THEN 'stopped'
     WHEN m.state = 'REJECTED' OR ${isWithdrawalLostSql} THEN 'failed'
     WHEN m.state = 'STOPPED' THEN 'removed'
-    WHEN m.state = 'SOLD' THEN 'sold'
+    WHEN m.state = 'SOLD' THEN IIF(${isSoldAtNewPriceSql}, 'done', 'sold')
     WHEN s.state IS NULL THEN 'open'
     ELSE ${HOP_OUTCOME}
   END
