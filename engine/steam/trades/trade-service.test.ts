@@ -277,17 +277,21 @@ describe('the history', () => {
   });
 
   test.each([
-    ['an hour', HOUR_MS],
-    ['a third of a second', 333],
-  ])('a thousand trades, %s apart, are read by themselves', async (_, ms) => {
-    remember(1000, 2 * HOUR_MS, ms);
-    remember(50, HOUR_MS, 20_000);
-    await rig.connect();
-    await rig.until(() => service.coverage('ada'));
-    await rig.until(() => !service.backfillPending('ada'), HOUR_MS);
-    expect(service.coverage('ada')).toMatchObject({ coveredCount: 1050, reachedEnd: true });
-    expect(ledger()).toHaveLength(1050);
-  });
+    ['an hour', HOUR_MS, 20_000],
+    ['a third of a second', 333, 20_000],
+    ['a third of a second', 333, 0],
+  ])(
+    'a thousand trades, %s apart, and 300 later ones are read by themselves',
+    async (_, ms, lateMs) => {
+      remember(1000, 3 * HOUR_MS, ms);
+      remember(300, HOUR_MS, lateMs);
+      await rig.connect();
+      await rig.until(() => service.coverage('ada'));
+      await rig.until(() => !service.backfillPending('ada'), HOUR_MS);
+      expect(service.coverage('ada')).toMatchObject({ coveredCount: 1300, reachedEnd: true });
+      expect(ledger()).toHaveLength(1300);
+    },
+  );
 
   test('an empty envelope is not the end, and a page that repeats stops only the reading back', async () => {
     const [newest] = remember(400);
