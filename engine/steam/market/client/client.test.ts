@@ -242,6 +242,7 @@ test.each<[string, Call, WebFault | WireResponse, string]>([
 ])('a read of %s fails with its sentence, case %#', async (route, call, fate, sentence) => {
   const { ask, web } = openMarket();
   web.arrange(route, fate, 8);
+  web.arrange('market-billing', 'down');
   await expect(ask(call)).rejects.toThrow(sentence);
 });
 
@@ -263,6 +264,13 @@ test('a read that is sent to the login page is made once more, with a new sessio
   web.arrange('market-wallet', ODD_ANSWERS.login);
   expect(await ask(wallet)).toMatchObject({ balanceCents: 10_000 });
   expect(new Set(heard.map(({ headers }) => headers.get('cookie'))).size).toBe(2);
+});
+
+test('a wallet that the market page does not tell is read from the billing page', async () => {
+  const { ask, market, web } = openMarket();
+  market.account('ann').wallet.currency = 3;
+  web.arrange('market-wallet', page('<html></html>'));
+  expect(await ask(wallet)).toMatchObject({ balanceCents: 10_000, currency: 3 });
 });
 
 test.each(['variable', 'query'] as const)(

@@ -4,6 +4,8 @@ import { answerOfFailure } from '#engine/kernel/executor/answers.ts';
 import type { MarketPort, WebSession } from '#engine/kernel/ports.ts';
 import type { WebResponse } from '#engine/kernel/web.ts';
 import type { SignedInWeb, SteamRead } from '#engine/steam/session/signed-in-web.ts';
+import { NO_WALLET } from '#shared/answers/told-apart.ts';
+import { errorText } from '#shared/errors.ts';
 import { STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -31,8 +33,10 @@ import {
 } from './pages.ts';
 import {
   isVisitorsPage,
+  type PageWallet,
   type PriceSteps,
   readBillingSteps,
+  readBillingWallet,
   readWalletPage,
 } from './wallet-page.ts';
 
@@ -112,7 +116,7 @@ export class MarketClient implements MarketPort {
     const look = (session: WebSession) => this.web.getPage(session, asked);
     const { status, body } = await this.web.read(accountId, look, isVisitorsPage);
     if (!isSuccess(status)) throw new Error(`wallet market page failed: HTTP ${status}`);
-    const wallet = readWalletPage(body);
+    const wallet = await this.walletOf(accountId, body);
     const isStated = wallet.marketMinimumCents !== undefined || wallet.incrementCents !== undefined;
     const steps = isStated ? {} : await this.billingSteps(accountId, wallet.currency);
     return { ...wallet, ...steps, observedAt: this.clock.now().toISOString() };
@@ -218,14 +222,30 @@ export class MarketClient implements MarketPort {
     );
   }
 
+  /** Nothing can be sold without a wallet, so where the market's page tells none, the billing page is asked. */
+  private async walletOf(accountId: string, page: string): Promise<PageWallet> {
+    try {
+      return readWalletPage(page);
+    } catch (error) {
+      if (errorText(error).includes(NO_WALLET)) throw error;
+      return this.billing(accountId)
+        .then(readBillingWallet)
+        .catch(() => Promise.reject(error));
+    }
+  }
+
+  private async billing(accountId: string): Promise<JsonAnswer> {
+    return jsonOf(await this.get(accountId, `${MARKET}/userbillinginfo`, FROM_MARKET));
+  }
+
   /** Never fails. Steps that were known outlive a read that tells none. */
   private async billingSteps(accountId: string, currency: number): Promise<PriceSteps> {
     const nowMs = this.clock.now().getTime();
     const kept = this.priceSteps.get(accountId);
     const earlier = kept?.currency === currency ? kept : undefined;
     if (earlier && nowMs < earlier.askAgainAtMs) return earlier.steps;
-    const told = await this.get(accountId, `${MARKET}/userbillinginfo`, FROM_MARKET).then(
-      (response) => readBillingSteps(jsonOf(response), currency),
+    const told = await this.billing(accountId).then(
+      (answer) => readBillingSteps(answer, currency),
       () => ({}),
     );
     const isTold = Object.keys(told).length > 0;

@@ -5,7 +5,7 @@ import { countIn } from '#shared/venues/order-book.ts';
 import type { MarketWallet } from '#shared/venues/steam-market.ts';
 import { isSuccess, type JsonAnswer } from './pages.ts';
 
-type PageWallet = Omit<MarketWallet, 'observedAt'>;
+export type PageWallet = Omit<MarketWallet, 'observedAt'>;
 
 /** What the prices of a wallet must keep to, as far as Steam said so. */
 export type PriceSteps = Pick<
@@ -85,6 +85,11 @@ function walletQueryIn(value: unknown, depth: number): Fields | undefined {
     if (query) return query;
   }
   return undefined;
+}
+
+/** The wallet as the billing page tells it. */
+export function readBillingWallet({ status, body }: JsonAnswer): PageWallet {
+  return walletOfInfo(isSuccess(status) ? fieldsOf(fieldsOf(body).wallet_info) : {});
 }
 
 /** The price steps of the billing page; none unless it speaks of a wallet in that currency. */
