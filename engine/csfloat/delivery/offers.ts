@@ -38,19 +38,19 @@ export async function readOffers({ context, accountId }: Delivery, since = ''): 
   await reads.need(accountId, { ref, startedAfter, priority: 'work' });
 }
 
-/** Looks for the sale's offer among those that Steam shows. */
+/** Looks for the sale's offer among those that Steam shows. Its seller may have sent it by hand. */
 export async function lookForOffer(delivery: Delivery): Promise<OfferLook> {
   const { context, accountId, terms } = delivery;
   const { database, ledger, steamTrades, now } = context;
   const sent = lastSend(delivery);
   const offerId = delivery.hop('CSFLOAT_SEND')?.offer_id ?? null;
   const toldId = ledger.trade(accountId, terms.tradeId)?.offer_id ?? null;
-  if (!sent && offerId === null && toldId === null) return { kind: 'unsent' };
 
   await readOffers(delivery, sent && (sent.showsBy <= now() ? sent.showsBy : sent.answeredAt));
   const read = steamTrades.fresh(accountId, 'steam-trade-offers', now());
   if (read === null || (sent && !mayShowChange(database, sent.action, read))) {
-    return { kind: 'unread' };
+    const isKnown = sent !== undefined || offerId !== null || toldId !== null;
+    return { kind: isKnown ? 'unread' : 'unsent' };
   }
 
   const message = csfloatOfferMessage(terms.tradeId);
@@ -75,8 +75,10 @@ export function offersShown(delivery: Delivery, read: ObservationRow): TradeOffe
   const { context, accountId, terms } = delivery;
   const offerId = delivery.hop('CSFLOAT_SEND')?.offer_id ?? null;
   const message = csfloatOfferMessage(terms.tradeId);
+  const messageOfAny = csfloatOfferMessage('*');
+  const shown = { observationId: read.id, offerId, message, messageOfAny };
   return context.ledger
-    .offersOfSale(accountId, terms.tradeId, { observationId: read.id, offerId, message })
+    .offersOfSale(accountId, terms.tradeId, shown)
     .filter((one) => matchesOffer(delivery, one.offer_id));
 }
 

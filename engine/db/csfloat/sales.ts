@@ -215,19 +215,19 @@ const OFFERS_OF_SALE = sql`
     AND offer.counterparty_steam_id64 = sale.data_json ->> '$.buyerSteamId'
   WHERE sale.account_id = @accountId AND sale.trade_id = @tradeId AND offer.direction = 'SENT'
     AND offer.last_seen_obs = @observationId
-    AND (offer.offer_id IN (@offerId, sale.offer_id) OR offer.message = @message)
+    AND (
+      offer.offer_id IN (@offerId, sale.offer_id) OR offer.message = @message
+      OR IFNULL(offer.message, '') NOT GLOB @messageOfAny
+    )
   ORDER BY offer.offer_id
 `;
 
-/**
- * The offers to a sale's buyer that one read showed under this number, with this message, or under
- * the number that CSFloat names.
- */
+/** The offers to a sale's buyer that one read showed, but for those that name another sale. */
 export function offersOfSale(
   record: RecordConnection,
   accountId: string,
   tradeId: string,
-  shown: { observationId: number; offerId: string | null; message: string },
+  shown: { observationId: number; offerId: string | null; message: string; messageOfAny: string },
 ): TradeOfferRow[] {
   return record
     .statement<[object], TradeOfferRow>(OFFERS_OF_SALE)

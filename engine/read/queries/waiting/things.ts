@@ -168,6 +168,15 @@ const CSFLOAT_SALES = sql`
           SELECT hop.offer_id FROM work_step AS hop INDEXED BY work_step_target
           WHERE hop.account_id = sale.account_id AND hop.kind = 'CSFLOAT_SEND'
             AND hop.target_id = sale.trade_id
+        ) OR (
+          -- Sent by hand: CSFloat may not know of it before the buyer has accepted it.
+          sale.state_word = 'pending' AND offer.direction = 'SENT'
+          AND offer.counterparty_steam_id64 = sale.data_json ->> '$.buyerSteamId'
+          AND offer.offer_id IN (
+            SELECT offer_id FROM trade_line INDEXED BY trade_line_asset
+            WHERE account_id = sale.account_id AND side = 'GIVE'
+              AND asset_id = COALESCE(item.asset_id, sale.asset_id)
+          )
         ))
     )
 `;
