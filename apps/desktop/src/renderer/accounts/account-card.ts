@@ -30,3 +30,11 @@ export function ownerName(
 ): string {
   return accounts.find((account) => account.accountId === accountId)?.accountName ?? accountId;
 }
+
+/** Whether what these accounts own reaches beyond the accounts on screen. */
+export function isBeyondView(
+  accountIds: readonly string[],
+  accounts: readonly Pick<ViewAccount, 'accountId' | 'isOutOfView'>[],
+): boolean {
+  return accounts.some((one) => one.isOutOfView && accountIds.includes(one.accountId));
+}

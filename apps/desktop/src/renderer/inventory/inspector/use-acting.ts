@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
-import type { ViewAccount } from '../../accounts/account-card.ts';
+import { isBeyondView, type ViewAccount } from '../../accounts/account-card.ts';
 import { useLatest } from '../../lib/latest.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { COMMAND_KIND } from '../../lib/words/states.ts';
@@ -105,13 +105,14 @@ export function useActing(pick: Picked, props: ActingProps) {
   async function submit(tab: ActionGroup, count: number, send: () => Promise<unknown>) {
     setSubmitting(tab);
     onMessage(null);
+    const panel = `the work panel${isBeyondView(pick.accountIds, accounts) ? ' of all accounts' : ''}`;
     try {
       await send();
       void refreshWork();
       onMessage({
         tone: 'success',
         title: `${COMMAND_KIND[tab].progressive} ${plural(count, 'item')}`,
-        detail: `Submitted. Each ${tab === 'STORE' ? 'item' : 'step'} is confirmed by a later observation, and progress is shown in the work panel.`,
+        detail: `Submitted. Each ${tab === 'STORE' ? 'item' : 'step'} is confirmed by a later observation, and progress is shown in ${panel}.`,
       });
       putAway(pickKey);
     } catch (error) {
