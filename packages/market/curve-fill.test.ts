@@ -101,6 +101,18 @@ test('four requests are out at most; a later deferral replaces an earlier one, a
   expect([asked.length, fill.settled()]).toEqual([4, true]);
 });
 
+test('a rest lasts no longer where the clock is set back meanwhile', async () => {
+  const { fill, clock, asked } = openFill({ a: { outcome: 'rate-limited' } });
+  fill.hold(['a', 'b']);
+  await clock.forward(MINUTE_MS);
+  const time = clock.now.bind(clock);
+  vi.spyOn(clock, 'now').mockImplementation(() => new Date(time().getTime() - 3 * HOUR_MS));
+  const before = asked.length;
+  fill.hold(['a', 'b', 'c']);
+  await clock.forward(15 * MINUTE_MS);
+  expect(asked.slice(before)).toContain('c');
+});
+
 test('a sign-in ends the wait for one; a member who is only checked again keeps waiting', async () => {
   const outcomes: Record<string, Outcome> = {
     a: { outcome: 'no-token' },

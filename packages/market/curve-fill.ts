@@ -1,4 +1,5 @@
 import type { CurveDeferral, CurveFillStatus, StoredCurve } from '#shared/answers/market-data.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import { type Clock, DAY_MS, HOUR_MS, isoTime, MINUTE_MS, timeIfAhead } from './clock.ts';
 import type { Log } from './log.ts';
 import { Loop } from './loop.ts';
@@ -65,7 +66,7 @@ export class CurveFill {
   /** When the requests of the last hour started. */
   #requestsMs: number[] = [];
   #nextSlotMs = 0;
-  #pausedUntilMs = 0;
+  #pause = { sinceMs: 0, lastsMs: 0 };
   #deferredBy: CurveDeferral | null = null;
   #lastSettled = true;
 
@@ -109,13 +110,13 @@ export class CurveFill {
    */
   grantChanged(): void {
     if (!this.#signIn.look() || this.#deferredBy !== 'sign-in') return;
-    this.#pausedUntilMs = 0;
+    this.#pause.lastsMs = 0;
     this.#loop.wake();
   }
 
   /** Nothing more is to be expected soon: each name has had an answer, or all are put off. */
   settled(): boolean {
-    if (this.#pausedUntilMs > this.#nowMs()) return true;
+    if (this.#pausedUntilMs(this.#nowMs()) > 0) return true;
     for (const { fetchedMs, failedMs } of this.#held.values()) {
       if (fetchedMs === null && failedMs === null) return false;
     }
@@ -126,7 +127,7 @@ export class CurveFill {
     const nowMs = this.#nowMs();
     const total = this.#held.size;
     const done = [...this.#held.values()].filter((curve) => dueMsOf(curve) > nowMs).length;
-    const resumesAt = timeIfAhead(this.#pausedUntilMs, nowMs);
+    const resumesAt = timeIfAhead(this.#pausedUntilMs(nowMs), nowMs);
     if (resumesAt) {
       return { state: 'deferred', done, total, resumesAt, deferredBy: this.#deferredBy };
     }
@@ -138,7 +139,8 @@ export class CurveFill {
   #step(): number {
     this.#noteSettled();
     const nowMs = this.#nowMs();
-    if (this.#pausedUntilMs > nowMs) return this.#pausedUntilMs - nowMs;
+    const pausedUntilMs = this.#pausedUntilMs(nowMs);
+    if (pausedUntilMs > 0) return pausedUntilMs - nowMs;
     if (this.#inFlight.size >= concurrency) return MINUTE_MS;
     // A clock that was set back must not leave it hours away.
     this.#nextSlotMs = Math.min(this.#nextSlotMs, nowMs + GAP_MS);
@@ -154,7 +156,9 @@ export class CurveFill {
   }
 
   #dispatch(name: string, nowMs: number): number {
-    this.#requestsMs = this.#requestsMs.filter((ms) => nowMs - ms < CURVE_BUDGET_WINDOW_MS);
+    this.#requestsMs = this.#requestsMs.filter(
+      (ms) => !isTimeYet(ms, CURVE_BUDGET_WINDOW_MS, nowMs),
+    );
     const [oldestMs = nowMs] = this.#requestsMs;
     if (this.#requestsMs.length >= hourlyBudget) {
       const untilMs = oldestMs + CURVE_BUDGET_WINDOW_MS;
@@ -207,10 +211,17 @@ export class CurveFill {
   }
 
   #defer(untilMs: number, cause: CurveDeferral): void {
-    if (untilMs <= this.#pausedUntilMs) return;
-    this.#pausedUntilMs = untilMs;
+    const sinceMs = this.#nowMs();
+    if (untilMs <= this.#pausedUntilMs(sinceMs)) return;
+    this.#pause = { sinceMs, lastsMs: untilMs - sinceMs };
     this.#deferredBy = cause;
     this.#with.onChange();
+  }
+
+  /** The end of a pause that is not over yet; else 0. */
+  #pausedUntilMs(nowMs: number): number {
+    const { sinceMs, lastsMs } = this.#pause;
+    return isTimeYet(sinceMs, lastsMs, nowMs) ? 0 : sinceMs + lastsMs;
   }
 
   #noteSettled(): void {

@@ -1,3 +1,5 @@
+import { isTimeYet } from '#shared/instants.ts';
+
 const GOVERNOR_OPTIONS = {
   /** The latencies of this long make the median. */
   windowMs: 10_000,
@@ -23,16 +25,22 @@ interface RateChange {
 /** Steam answers more slowly before it starts to refuse. That is the time to ask less often. */
 export class LatencyGovernor {
   offeredRps: number;
-  pausedUntilMs = 0;
   baselineMs: number | null = null;
   readonly #fullRps: number;
   readonly #baselineSamples: number[] = [];
   #latencies: { atMs: number; ms: number }[] = [];
   #cleanSinceMs: number | null = null;
+  #pausedSinceMs = Number.NEGATIVE_INFINITY;
 
   constructor(fullRps: number) {
     this.#fullRps = fullRps;
     this.offeredRps = fullRps;
+  }
+
+  /** The end of a pause that is not over yet; else 0. */
+  pausedUntilMs(nowMs: number): number {
+    const { pauseMs } = GOVERNOR_OPTIONS;
+    return isTimeYet(this.#pausedSinceMs, pauseMs, nowMs) ? 0 : this.#pausedSinceMs + pauseMs;
   }
 
   medianMs(): number | null {
@@ -41,7 +49,7 @@ export class LatencyGovernor {
 
   govern(nowMs: number, latencyMs: number): RateChange | null {
     if (latencyMs > GOVERNOR_OPTIONS.longestMs) return null;
-    const { windowMs, baselineFloorMs, halveAt, pauseAt, restoreBelow, pauseMs, restoreAfterMs } =
+    const { windowMs, baselineFloorMs, halveAt, pauseAt, restoreBelow, restoreAfterMs } =
       GOVERNOR_OPTIONS;
     this.#latencies = this.#latencies.filter(({ atMs }) => nowMs - atMs <= windowMs);
     this.#latencies.push({ atMs: nowMs, ms: latencyMs });
@@ -55,7 +63,7 @@ export class LatencyGovernor {
     const medianMs = this.medianMs() ?? latencyMs;
     const median = `median latency ${Math.round(medianMs)} ms`;
     if (medianMs >= pauseAt * this.baselineMs) {
-      this.pausedUntilMs = nowMs + pauseMs;
+      this.#pausedSinceMs = nowMs;
       return this.#halve(`${median} is ${pauseAt}× the baseline; pausing`);
     }
     if (medianMs >= halveAt * this.baselineMs) {

@@ -4,6 +4,7 @@ import { DAY_MS, HOUR_MS, isoTime, MINUTE_MS } from '../clock.ts';
 import { MarketOracle, MarketOracleSource } from '../source/oracle.ts';
 import { MarketStore } from '../store/store.ts';
 import { bookOf } from '../testing.ts';
+import { LatencyGovernor } from './governor.ts';
 import { BookScheduler, type BookSchedulerEvent } from './scheduler.ts';
 
 function openScheduler(store = MarketStore.memory(), clock = new ManualClock()) {
@@ -91,6 +92,14 @@ test('a clock that is set back by hours holds no read up', async () => {
   scheduler.demand(['A', 'B']);
   await clock.forward(5000);
   expect(names()).toBe('A B A');
+});
+
+test('a pause for slow answers is over once the clock was set back by hours', () => {
+  const governor = new LatencyGovernor(4);
+  for (let read = 0; read < 10; read += 1) governor.govern(DAY_MS + read, 600);
+  governor.govern(DAY_MS + MINUTE_MS, 9000);
+  expect(governor.pausedUntilMs(DAY_MS + MINUTE_MS + 1)).toBe(DAY_MS + 2 * MINUTE_MS);
+  expect(governor.pausedUntilMs(DAY_MS - 3 * HOUR_MS)).toBe(0);
 });
 
 test('a rest that was set while the clock ran hours ahead is over', async () => {

@@ -143,7 +143,7 @@ export class BookScheduler {
       running: this.#isRunning,
       visible: this.#hiddenSinceMs === null,
       paused: this.#isPaused(nowMs),
-      slowedUntil: timeIfAhead(this.#governor.pausedUntilMs, nowMs),
+      slowedUntil: timeIfAhead(this.#governor.pausedUntilMs(nowMs), nowMs),
       stoppedUntil: timeIfAhead(Math.max(this.#stoppedUntilMs, this.#accountsFirstUntilMs), nowMs),
       // The accounts come first because Steam has asked them to slow down.
       stopCause: this.#accountsFirstUntilMs > nowMs ? 'refused' : this.#stopCause,
@@ -241,7 +241,7 @@ export class BookScheduler {
   }
 
   #isPaused(nowMs: number): boolean {
-    return this.#governor.pausedUntilMs > nowMs || this.#isHidden(nowMs);
+    return this.#governor.pausedUntilMs(nowMs) > 0 || this.#isHidden(nowMs);
   }
 
   #isHidden(nowMs: number): boolean {

@@ -6,15 +6,17 @@ import { distinctScopeAccounts } from '../scope.ts';
 
 const factsLimit = 100;
 
+// In the order in which they were written: after a clock that was ahead, news would be dated before what
+// was told last. Only where the record no longer has that does its date count.
 const FACTS = sql`
   SELECT id, kind, at, payload_json
-  FROM event
-  WHERE account_id = ? AND kind IN (
+  FROM event INDEXED BY event_kind
+  WHERE account_id = @accountId AND kind IN (
       'trade-reversed', 'csfloat-sale-unpaid', 'csfloat-sale-lost', 'csfloat-order-fill',
       'BUY_ORDER_FILL'
     )
-    AND (at, id) > (?, ?)
-  ORDER BY at, id LIMIT ?
+    AND IFNULL(rowid > (SELECT rowid FROM event WHERE id = @id), (at, id) > (@at, @id))
+  ORDER BY rowid LIMIT @most
 `;
 
 type StoredFact = Omit<Fact, 'payload'> & { payload_json: string };
@@ -28,8 +30,8 @@ export function factsSince(
   distinctScopeAccounts(record, [accountId]);
   const most = Math.min(Math.max(limit, 1), factsLimit);
   const found = record
-    .statement<[string, string, string, number], StoredFact>(FACTS)
-    .all(accountId, after?.at ?? '', after?.id ?? '', most + 1);
+    .statement<[object], StoredFact>(FACTS)
+    .all({ accountId, ...(after ?? { at: '', id: '' }), most: most + 1 });
   const rows = found
     .slice(0, most)
     .map(({ payload_json, ...fact }) => ({ ...fact, payload: parseJsonObject(payload_json) }));

@@ -421,28 +421,32 @@ test('the members of a command are paged with the latest action of each', () => 
   expect(page(first.nextCursor).rows).toMatchObject([{ memberId: 'item-c1', actionId: null }]);
 });
 
-test('facts are told once, in order, from where the reader was', () => {
+test('facts are told once, in the order of the record, from where the reader was', () => {
   const fact = (id: string, at: string, kind = 'BUY_ORDER_FILL', payload = '{"delta":1}') =>
     putRow(record, 'event', { id, account_id: 'anna', kind, payload_json: payload, at });
   const since = (after: { at: string; id: string } | null, limit?: number) =>
     factsSince(record, { accountId: 'anna', after, limit });
   expect(since(null)).toEqual({ accountId: 'anna', rows: [], cursor: null, more: false });
-  fact('b', noon);
-  fact('a', noon, 'trade-reversed', 'not json');
-  fact('0', '2026-03-02T12:00:00.001Z');
+  fact('b', '2026-04-01T12:00:00.000Z', 'trade-reversed', 'not json');
+  // By now the clock has been set right.
+  fact('a', noon);
+  fact('0', noon);
   addEvent(record, 'anna', 'observed', {}, noon);
 
   const first = since(null, 1);
   expect(first).toMatchObject({
-    rows: [{ id: 'a', kind: 'trade-reversed', payload: {} }],
-    cursor: { at: noon, id: 'a' },
+    rows: [{ id: 'b', kind: 'trade-reversed', payload: {} }],
+    cursor: { at: '2026-04-01T12:00:00.000Z', id: 'b' },
     more: true,
   });
   const rest = since(first.cursor, 1000);
   expect(rest.rows.map(({ id, payload }) => [id, payload])).toEqual([
-    ['b', { delta: 1 }],
+    ['a', { delta: 1 }],
     ['0', { delta: 1 }],
   ]);
+  // After a reset of the account the record no longer knows what was told last.
+  expect(since({ at: '2026-03-01T00:00:00.000Z', id: 'gone' }).rows).toHaveLength(3);
+  expect(since({ at: noon, id: 'gone' }).rows).toHaveLength(1);
   expect(rest.more).toBe(false);
   expect(since(rest.cursor)).toMatchObject({ rows: [], cursor: rest.cursor });
   expect(() => factsSince(record, { accountId: 'nobody', after: null })).toThrow('Unknown account');
