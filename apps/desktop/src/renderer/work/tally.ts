@@ -110,7 +110,8 @@ function stopOfferHere(members: readonly WorkRow[]): StopOffer | null {
   }
   if (stoppable.some(isOutOnCsfloat)) {
     const title = 'Send nothing more of this, and take back what CSFloat has yet to answer.';
-    return { label: 'Remove', title };
+    // Of a bulk, one item or another is always out.
+    return { label: stoppable.length > 1 ? 'Remove all queued' : 'Remove', title };
   }
   // A buy order that waits for the phone is posted until it stands.
   const isPutOff = stoppable.some(({ memberState }) =>

@@ -224,6 +224,8 @@ test('a stop is offered for what is unsent and for lower prices that wait', () =
   expect(offer({})?.label).toBe('Remove all queued');
   expect(offer({ memberState: 'RETRYING' })?.title).toContain('or would be sent again');
   const outOnCsfloat: Changes = { commandKind: 'CSFLOAT_CREATE', memberState: 'RUNNING' };
+  expect(offer(outOnCsfloat)?.label).toBe('Remove');
+  expect(offer(outOnCsfloat, {})?.label).toBe('Remove all queued');
   expect(offer(outOnCsfloat)?.title).toContain('take back what CSFloat has yet to answer');
   expect(offer({ ...outOnCsfloat, canStop: undefined })?.title).toContain('is left to finish');
   expect(offer({ commandKind: 'ACCOUNT_TRANSFER', memberState: 'ACTIVE' })).toEqual({
