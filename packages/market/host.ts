@@ -203,9 +203,9 @@ export class MarketDataHost {
     return this.store.book(name);
   }
 
-  /** Has these read behind all that a view shows. */
-  askInTurn(names: readonly string[]): void {
-    this.#scheduler.demandInTurn(names);
+  /** All that a person's rows wait for now, the next name first. */
+  setAwaited(names: readonly string[]): void {
+    this.#scheduler.setAwaited(names);
   }
 
   /** A new book; the stored one when that takes too long or fails. */

@@ -185,10 +185,12 @@ test('what may soon be needed is read once, behind missing books and before old 
   expect(names()).toBe('held first second');
   expect(told('book')).toEqual([{ kind: 'book', name: 'held' }]);
 
-  scheduler.demandInTurn(['third', 'fourth']);
-  scheduler.demand(['shown']);
+  scheduler.demand(['A', 'B', 'C']);
+  scheduler.setAwaited(['third', 'fourth', 'fifth', 'sixth', 'first']);
+  await clock.forward(750);
+  scheduler.demand(['held']);
   await clock.forward(MINUTE_MS);
-  expect(names()).toBe('held first second shown third fourth');
+  expect(names()).toBe('held first second C B A third fourth held fifth sixth');
 });
 
 test('a stale book is part of the fill only the first time in a run', async () => {

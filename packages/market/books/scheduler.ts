@@ -76,9 +76,9 @@ export class BookScheduler {
     this.#loop.wake();
   }
 
-  /** They wait behind all that is demanded already, the first name in front. */
-  demandInTurn(names: readonly string[]): void {
-    for (const name of names) this.#lanes.demandInTurn(name);
+  /** All that a person's rows wait for now, the next name first. They take turns with what he watches. */
+  setAwaited(names: readonly string[]): void {
+    this.#lanes.setAwaited(names);
     this.#loop.wake();
   }
 

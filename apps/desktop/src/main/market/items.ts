@@ -73,7 +73,7 @@ export async function itemWatch(
 export function itemPrices({ market }: MarketContext, names: string[]): StoredPrices {
   const { store } = market.host;
   const [books, statuses] = [store.books(names), store.statuses(names)];
-  market.host.askInTurn(names.filter((name) => !books.has(name) && !statuses.has(name)));
+  market.host.setAwaited(names.filter((name) => !books.has(name) && !statuses.has(name)));
   return Object.fromEntries(
     names.flatMap((name): [string, StoredPrices[string]][] => {
       const book = books.get(name);
