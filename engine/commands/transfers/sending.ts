@@ -1,7 +1,7 @@
 import { later } from '#engine/db/instants.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
-import { accountRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
+import { accountRef, communityRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { endedOfferStateCodes, OFFER_LASTS_MS } from '#engine/db/trades/offers.ts';
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
@@ -225,7 +225,7 @@ function walkWithoutOffer(
 
 /** Gives an unanswered send up when Steam shows no offer of it, and after that still its items. */
 export async function judgeLostSend(context: TransferContext, batch: TransferBatch): Promise<void> {
-  const { database, batches, reads } = context;
+  const { database, batches, evidence, ports, reads } = context;
   const { command_id: commandId, account_id: accountId } = batch;
   if (!(await isSignedIn(context, accountId))) {
     const { action } = sendOf(context, batch);
@@ -233,12 +233,17 @@ export async function judgeLostSend(context: TransferContext, batch: TransferBat
   }
   const offers = walkWithoutOffer(context, batch);
   if (!offers) return;
-  const inventory = database.latestCompleteObservation(accountId, 'gc-inventory');
+  // The game may be out of reach for days. A trade renews what the Community shows.
+  const isAway = ports.gc.isOutOfReach(accountId);
+  const ref = isAway ? communityRef : mainInventoryRef;
+  const inventory = database.latestCompleteObservation(accountId, ref.surface);
   const isHeld = ({ assetId }: TransferAsset) =>
-    database.itemByAssetId(accountId, assetId)?.location === 'MAIN';
+    isAway
+      ? evidence.community(accountId, assetId)?.last_seen_obs === inventory?.id
+      : database.itemByAssetId(accountId, assetId)?.location === 'MAIN';
   if (!inventory || inventory.id < offers.id || inventory.started_at < offers.started_at) {
     const startedAfter = offers.started_at;
-    reads.want(accountId, { ref: mainInventoryRef, startedAfter, priority: 'work' });
+    reads.want(accountId, { ref, startedAfter, priority: 'work' });
   } else if (
     batches.assets(commandId, accountId).every(isHeld) ||
     walkWithoutOffer(context, batch, SURELY_NO_OFFER_MS)

@@ -508,7 +508,16 @@ describe('while an owner plays', () => {
     },
   );
 
-  test('so it does while the game turns the desk away, also after a restart', async () => {
+  test('an offer that never came to be is known to, and its items are free', async () => {
+    new Owner(rig.world.steam, 'ada').play(true);
+    await rig.clock.forward(20 * MINUTE_MS);
+    await rig.refresh();
+    web.arrange('trade-send', 'down');
+    await rig.submit([SKIN]);
+    expect(await rig.reach('FAILED')).toMatch(/free to be sent again/);
+  });
+
+  test('a transfer goes out also while the game turns the desk away, and after a restart', async () => {
     const { behaviour } = rig.world.steam;
     behaviour.oldestGameClient = 9_000_000;
     rig.restart();
