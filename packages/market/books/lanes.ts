@@ -147,18 +147,23 @@ export class Lanes {
     const demanded = this.#demandQueue.at(-1);
     const look: NextRead | null =
       demanded === undefined ? null : { name: demanded, lane: 'demand' };
-    if (look && !this.#asked.has(look.name)) return look;
     const [awaited] = this.#awaited;
-    if (awaited !== undefined && !(look && this.#awaitedInARow >= AWAITED_BEFORE_LOOK)) {
+    if (awaited !== undefined && (!look || this.#mayWait(look.name, nowMs))) {
       return { name: awaited, lane: 'fill' };
     }
-    if (onlyForViews || (look && !this.isTurnOfRest)) return look;
+    if (onlyForViews || (look && !(this.isTurnOfRest && this.#asked.has(look.name)))) return look;
     const missing = this.#fillPending.at(-1);
     if (missing !== undefined) return { name: missing, lane: 'fill' };
     const [ahead] = this.#ahead;
     if (ahead !== undefined) return { name: ahead, lane: 'fill' };
     const stale = this.#stalest(nowMs);
     return stale === null ? look : { name: stale, lane: 'trickle' };
+  }
+
+  /** Whoever looks at it has a book to go by, and had no turn taken from him just before. */
+  #mayWait(name: string, nowMs: number): boolean {
+    const hasBook = this.#asked.has(name) || this.#ageMs(name, nowMs) < trickleAfterMs;
+    return hasBook && this.#awaitedInARow < AWAITED_BEFORE_LOOK;
   }
 
   /** What nobody looks at has waited long enough. */
