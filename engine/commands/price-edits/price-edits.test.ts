@@ -172,8 +172,9 @@ test.each([
     const slip = await desk.submit('REPRICE', 1100);
     await desk.rig.until(() => desk.edits.length === 1);
     const remove = { type: 'listing.remove', accountId, listingId: desk.listingId } as const;
-    await desk.rig.ask(remove);
-    await expect(desk.rig.ask({ ...remove })).resolves.toBeDefined();
+    const waits = { kind: 'AMBIGUOUS', retryAfterMs: null };
+    expect(await desk.rig.ask(remove)).toMatchObject(waits);
+    expect(await desk.rig.ask({ ...remove })).toMatchObject(waits);
     desk.web.latencyMs = 150;
     await desk.rig.until(
       () => desk.market.listings(accountId).length === 0,

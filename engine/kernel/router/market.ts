@@ -19,7 +19,7 @@ const WAITS_FOR_PRICE: MutationAnswer = {
   kind: 'AMBIGUOUS',
   cause: 'unclassified',
   retryAfterMs: null,
-  cameToNothing: 'It is taken off once it is known what became of the price that is out',
+  cameToNothing: 'It is taken off once it is known what became of the price that is out.',
   raw: null,
 };
 

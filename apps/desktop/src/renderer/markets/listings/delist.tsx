@@ -20,10 +20,14 @@ export interface DelistingHandle {
   answer(row: ListingRow, yes: boolean): void;
 }
 
-async function delistListing({ venue, accountId, listingId }: ListingRow): Promise<void> {
+const SUBMITTED =
+  'Submitted. It is confirmed by a later observation, and progress is shown in the work panel.';
+
+/** Answers how far it has got. */
+async function delistListing({ venue, accountId, listingId }: ListingRow): Promise<string> {
   if (venue === 'CSFLOAT') {
     await invoke({ type: 'csfloat.cancel', commandId: crypto.randomUUID(), accountId, listingId });
-    return;
+    return SUBMITTED;
   }
   // The engine asks Steam at once, and passes a refusal on as its answer.
   const answer = await invoke({ type: 'listing.remove', accountId, listingId });
@@ -32,6 +36,7 @@ async function delistListing({ venue, accountId, listingId }: ListingRow): Promi
       `Steam refused it (${answer.reason}). The work panel shows whether it is tried again.`,
     );
   }
+  return (answer.kind === 'AMBIGUOUS' && answer.cameToNothing) || SUBMITTED;
 }
 
 /** One listing is asked about at a time; the delists of several may be on their way. */
@@ -47,14 +52,9 @@ export function useDelisting(
     setSending((keys) => [...keys, key]);
     report(null);
     try {
-      await delistListing(row);
+      const detail = await delistListing(row);
       refreshWork();
-      report({
-        tone: 'success',
-        title: `Delisting ${listingTitle(row)}`,
-        detail:
-          'Submitted. It is confirmed by a later observation, and progress is shown in the work panel.',
-      });
+      report({ tone: 'success', title: `Delisting ${listingTitle(row)}`, detail });
     } catch (error) {
       report({ tone: 'error', title: 'The delist was not accepted', detail: sentenceOf(error) });
     } finally {
