@@ -65,12 +65,12 @@ export const NOTIFICATION_KINDS = {
     body: 'CSFloat did not show the item in its inventory in time. It is in your inventory and not listed; list it again once CSFloat shows it.',
     action: { label: 'Open work panel', route: { section: 'inventory', panel: 'work' } },
   },
-  'work.failed-elsewhere': {
+  'work.elsewhere': {
     shape: 'event',
     severity: 'error',
     icon: 'x-circle',
-    title: 'Work failed on another account',
-    body: 'The work panel of that account says why.',
+    title: 'Trouble on another account',
+    body: 'The work panel of that account says what it is, and what helps.',
     action: { label: 'Open work panel', route: { section: 'inventory', panel: 'work' } },
   },
   'trade.reversed': {

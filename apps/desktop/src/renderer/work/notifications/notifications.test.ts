@@ -116,20 +116,18 @@ test('a listing that CSFloat never saw is told once, unless the work panel has s
   expect(told()).toEqual(['csfloat.visibility-timeout']);
 });
 
-test('what fails on an account that is not in view is told once for each command', async () => {
-  const failed = (name: string, accountId: string, commandId = 'bulk') =>
-    workRow(name, { accountId, commandId, memberState: 'FAILED', reason: 'Steam refused' });
+test('trouble on an account that is not in view is told once', async () => {
+  const trouble = (name: string, accountId: string, memberState: 'FAILED' | 'BLOCKED') =>
+    workRow(name, { accountId, memberState, reason: 'Steam refused' });
   const rows = [
-    failed('AK-47', 'a'),
-    failed('AWP', 'b'),
-    failed('M4A4', 'b'),
-    failed('P90', 'b', 'one'),
+    trouble('AK-47', 'a', 'FAILED'),
+    trouble('AWP', 'b', 'FAILED'),
+    trouble('M4A4', 'b', 'BLOCKED'),
   ];
   const { store } = await produce({ 'work.open': () => ({ rows }) }, (id) => id === 'a');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(store.state.rows).toMatchObject([
-    { kind: 'work.failed-elsewhere', accountId: 'b', item: 'P90' },
-    { item: 'AWP and 1 more', action: { route: { accountId: 'b', panel: 'work' } } },
+    { kind: 'work.elsewhere', action: { route: { accountId: 'b', panel: 'work' } } },
   ]);
 });
 

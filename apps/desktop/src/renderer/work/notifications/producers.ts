@@ -2,11 +2,9 @@ import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AnswerTo } from '#shared/answers/table.ts';
 import { type Fact, type FactsCursor, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { engine, invoke, listAccountsWhenReady } from '../../lib/engine.ts';
-import { grouped } from '../../lib/grouped.ts';
 import { merged } from '../../lib/merged.ts';
-import { isFailedWork } from '../../lib/words/work.ts';
-import { type WorkRow, workKey } from '../row.ts';
-import { readSeenFailures, unseenFailures } from '../seen.ts';
+import type { WorkRow } from '../row.ts';
+import { acknowledgeSeen, readSeenFailures, unseenFailures } from '../seen.ts';
 import type { KindId } from './kinds.ts';
 import type { NotificationOperations } from './store.ts';
 
@@ -104,7 +102,7 @@ export function tellStanding(
 }
 
 function workFailureProducer(notify: Notify, isInView: (accountId: string) => boolean): Producer {
-  const raised = new Set<string>();
+  let told: ReadonlySet<string> = new Set();
   let work: AnswerTo<'work.open'> | undefined;
   return {
     surfaces: ['csfloat-inventory', 'gc-inventory'],
@@ -113,24 +111,17 @@ function workFailureProducer(notify: Notify, isInView: (accountId: string) => bo
       const accountIds = (await engine.listAccounts()).map(({ id }) => id);
       if (accountIds.length === 0) return;
       work = await invoke({ type: 'work.open', accountIds }, work);
-      const isNews = (row: WorkRow) =>
-        !raised.has(workKey(row)) && (isTimedOut(row) || !isInView(row.accountId));
-      const news = unseenFailures(work.rows.filter(isFailedWork), readSeenFailures()).filter(
-        isNews,
+      // The work panel's button tells of the accounts in view alone.
+      const news = unseenFailures(unseenFailures(work.rows, readSeenFailures()), told).filter(
+        (row) => isTimedOut(row) || !isInView(row.accountId),
       );
-      for (const row of news) raised.add(workKey(row));
+      told = acknowledgeSeen(told, news);
       for (const { accountId, name: item } of news.filter(isTimedOut)) {
         notify.raise('csfloat.visibility-timeout', { accountId, item });
       }
-      // The work panel's button tells of the accounts in view alone.
       const others = news.filter((row) => !isTimedOut(row));
-      for (const [, [lead, ...more]] of grouped(
-        others,
-        (row) => `${row.accountId} ${row.commandId}`,
-      )) {
-        if (lead === undefined) continue;
-        const item = more.length > 0 ? `${lead.name} and ${more.length} more` : lead.name;
-        notify.raise('work.failed-elsewhere', { accountId: lead.accountId, item });
+      for (const accountId of new Set(others.map((row) => row.accountId))) {
+        notify.raise('work.elsewhere', { accountId });
       }
     },
   };
