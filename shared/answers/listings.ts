@@ -18,6 +18,7 @@ export interface ListingRow {
   currency: number | null;
   /** For an item that only Steam's market has shown, the number of its listing. */
   localId: string | null;
+  /** Null for what belongs to another game. */
   assetId: string | null;
   /** Empty when nobody told more of the item than its name. */
   matchKey: string;

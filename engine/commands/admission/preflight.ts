@@ -49,7 +49,7 @@ export function preflight(
   members: readonly MemberInput[],
   mode: Mode,
 ): string | null {
-  const { database, orders } = context;
+  const { database } = context;
   const { kind } = terms;
   const refused = mode === 'submit' && strategyAuthorityProblem(database, { ...terms, members });
   if (refused) return refused;
@@ -58,8 +58,7 @@ export function preflight(
     const { accountId, localId } = member;
     const item = database.itemByLocalId(accountId, localId);
     // What the market keeps from before the desk knew the account has a price all the same.
-    const isKnown = item || (kind === 'REPRICE' && orders.openSteamListingFor(accountId, localId));
-    if (!isKnown) return `Unknown item ${localId}`;
+    if (item === undefined && kind !== 'REPRICE') return `Unknown item ${localId}`;
     if (item && isMissed(context, kind, item, member)) {
       // The others need not wait for it. At its dispatch it is left out by name.
       if (mode === 'submit') continue;

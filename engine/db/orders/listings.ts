@@ -10,6 +10,7 @@ import { sql } from '#engine/db/sql.ts';
 import { currentDesiredState, suspendGoal } from '#engine/db/work/goals.ts';
 import { walletCurrencyOf } from '#shared/money/currencies.ts';
 import type { MarketListing } from '#shared/venues/steam-market.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
 import { writeNews } from './news.ts';
 import {
   liveSellSql,
@@ -208,23 +209,25 @@ function writeListing(
   },
 ): string | null {
   const { listingId, asset } = seen.listing;
+  // What belongs to another game may have the number of an asset of this one.
+  const assetId = asset.appId === CS2 ? asset.assetId : null;
   // The market history may have bound the id to a request before any walk showed the listing.
   const own =
     seen.known ??
     orderByVenueId(record, accountId, 'steam', listingId) ??
     requestBehind(record, accountId, {
-      assetId: asset.assetId,
+      assetId,
       priceCents: seen.listing.priceReceiveCents,
       at: now,
     });
-  const holder = asset.assetId === null ? undefined : itemOfAsset(record, accountId, asset.assetId);
+  const holder = assetId === null ? undefined : itemOfAsset(record, accountId, assetId);
   const localId = holder?.local_id ?? own?.local_id ?? null;
   const orderId = own?.order_id ?? listingId;
   record.statement<[object]>(UPSERT_LISTING).run({
     accountId,
     orderId,
     localId,
-    assetId: asset.assetId,
+    assetId,
     hashName: asset.marketHashName,
     listingId,
     priceCents: seen.priceCents,

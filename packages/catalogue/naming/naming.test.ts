@@ -115,6 +115,8 @@ test('a listing goes by its market name where no more is known of its item', () 
     unresolved: null,
   });
   expect(enrichListed(items, { matchKey: '9:344:12:', hashName }).name).toContain('Dragon Lore');
+  const ofOtherGame = enrichListed(items, { matchKey: '', hashName, assetId: null });
+  expect(ofOtherGame).toMatchObject({ marketHashName: null, imageUrl: null });
 });
 
 test('work on a buy order goes by its market name, all other work by its item', () => {

@@ -92,13 +92,16 @@ function namedByMarket(items: KnownItems, name: string): CatalogueFields {
   return { ...UNKNOWN, ...description, name, marketHashName: name };
 }
 
+export interface ListedRow extends UnnamedRow {
+  hashName?: string | null;
+  /** Null for what belongs to another game, whose names say nothing here. */
+  assetId?: string | null;
+}
+
 /** Names an item by its match key, or as the market does where nobody has told more of it. */
-export function enrichListed<Row extends UnnamedRow & { hashName?: string | null }>(
-  items: KnownItems,
-  row: Row,
-): Named<Row> {
-  const { matchKey, hashName } = row;
-  if (matchKey || !hashName) return enrich(items, row);
+export function enrichListed<Row extends ListedRow>(items: KnownItems, row: Row): Named<Row> {
+  const { matchKey, hashName, assetId } = row;
+  if (matchKey || !hashName || assetId === null) return enrich(items, row);
   const key = entryByName(items, hashName)?.key ?? '';
   return withFields(row, namedByMarket(items, hashName), { matchKey: key });
 }

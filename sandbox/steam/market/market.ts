@@ -79,13 +79,16 @@ export class SimulatedMarket {
   /** An asset that the inventory lacks is listed too, under `hashName`. */
   list(
     accountName: string,
-    offer: { assetId: string; priceCents: number; hashName?: string; state?: Listing['state'] },
+    offer: Pick<Listing, 'assetId' | 'priceCents'> &
+      Partial<Pick<Listing, 'appId' | 'hashName' | 'state'>>,
   ): Listing {
     const account = this.account(accountName);
-    const { assetId, state = 'active' } = offer;
-    const item = this.steam.account(accountName).items.find(({ id }) => id === assetId);
+    const { appId, assetId, state = 'active' } = offer;
+    const { items } = this.steam.account(accountName);
+    const item = appId ? undefined : items.find(({ id }) => id === assetId);
     const listing: Listing = {
       id: this.nextId('listing'),
+      ...(appId && { appId }),
       assetId,
       hashName: offer.hashName ?? (item ? marketNameOf(item) : `Item ${assetId}`),
       state,

@@ -1,3 +1,4 @@
+import { CS2 } from '#shared/venues/steam-web.ts';
 import type { SteamAccount } from '../accounts.ts';
 import { RESULT } from '../results.ts';
 import type { Reply } from './rules.ts';
@@ -22,10 +23,12 @@ const secondsOf = (ms: number): number => Math.floor(ms / 1000);
 const currencyId = (currency: number): number => 2000 + currency;
 const purchaseIdOf = (listingId: string): string => String(BigInt(listingId) + 1n);
 
-function assetOf({ assetId, hashName }: { assetId: string; hashName: string }) {
+type Offered = Pick<Listing, 'appId' | 'assetId' | 'hashName'>;
+
+function assetOf({ appId = CS2, assetId, hashName }: Offered) {
   return {
     currency: 0,
-    appid: 730,
+    appid: appId,
     contextid: '2',
     id: assetId,
     amount: '1',
@@ -36,7 +39,7 @@ function assetOf({ assetId, hashName }: { assetId: string; hashName: string }) {
   };
 }
 
-function assetsOf(rows: { assetId: string; hashName: string }[]) {
+function assetsOf(rows: Offered[]) {
   if (rows.length === 0) return [];
   return { 730: { 2: Object.fromEntries(rows.map((row) => [row.assetId, assetOf(row)])) } };
 }

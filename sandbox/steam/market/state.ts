@@ -66,6 +66,8 @@ export function priceStepsOf({ currency, marketMinimumCents }: Wallet) {
 
 export interface Listing {
   id: string;
+  /** Told only of what belongs to another game. */
+  appId?: number;
   assetId: string;
   hashName: string;
   state: 'to-confirm' | 'on-hold' | 'active' | 'sold' | 'cancelled' | 'declined';

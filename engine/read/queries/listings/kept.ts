@@ -8,7 +8,7 @@ const KEPT = sql`
   SELECT listing.account_id AS accountId, listing.hash_name AS hashName, COUNT(*) AS quantity
   FROM json_each(?) AS standing CROSS JOIN venue_order AS listing ON listing.rowid = standing.value
   WHERE listing.local_id IS NULL AND listing.state <> 'PENDING_EXTERNAL'
-    AND listing.hash_name IS NOT NULL AND NOT EXISTS (
+    AND listing.asset_id IS NOT NULL AND NOT EXISTS (
       SELECT 1 FROM item
       WHERE item.account_id = listing.account_id AND item.asset_id = listing.asset_id
         AND item.location <> 'MISSING'

@@ -83,7 +83,7 @@ const rows = (request: Partial<ListingsRequest> = {}) => {
 const ids = (request: Partial<ListingsRequest> = {}) => rows(request).map((row) => row.listingId);
 
 test('a listing of which the market alone tells is found by its name, and by its own number', () => {
-  for (const listingId of ['1', '2', '3']) list(listingId);
+  for (const id of ['1', '2', '3']) list(id, { asset_id: `a${id}` });
   const found = (filter: ListingFilter) => ids({ filter });
   expect(found({ matchKeys: [''] })).toEqual(['1', '2', '3']);
   expect(found({ matchKeys: ['7:3:4:', 'Item 2'] })).toEqual(['2']);

@@ -38,7 +38,7 @@ const STEAM_STATE = sql`
 
 const STEAM_COLUMNS = sql`
   ${SHARED},
-  COALESCE(listing.local_id, listing.venue_order_id) AS localId,
+  COALESCE(listing.local_id, IIF(listing.asset_id IS NULL, NULL, listing.venue_order_id)) AS localId,
   'STEAM' AS venue,
   ${STEAM_STATE} AS state,
   told.buyer_price_cents AS buyerPriceCents,

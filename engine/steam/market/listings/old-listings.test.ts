@@ -110,3 +110,20 @@ test('a lower price for such a listing can be stopped, and one that sells first 
   expect(state(later)).toBe('SOLD');
   expect(await listing()).toBeUndefined();
 });
+
+test('a trading card is no item of the game, whatever its number, and can be taken off the market', async () => {
+  const { rig, market, held, work } = await openDesk();
+  const card = { appId: 753, assetId: '102', hashName: '730-Chicken', priceCents: 5 };
+  const { id: listingId } = market.list(accountId, card);
+  await rig.ask({ type: 'market.sync', accountId });
+  expect(await held()).toEqual([
+    ['7::4:', 1],
+    ['AK-47', 1],
+  ]);
+  const page = await rig.ask({ type: 'listings.page', accountIds: [accountId], pageSize: 9 });
+  const rows = page.kind === 'page' ? page.rows : [];
+  expect(rows.find((row) => row.listingId === listingId)).toMatchObject({ localId: null });
+  await rig.ask({ type: 'listing.remove', accountId, listingId });
+  await rig.clock.forward(60 * MINUTE);
+  expect(await work()).toEqual([['DELIST', 'COMPLETE', '730-Chicken']]);
+});

@@ -1,5 +1,5 @@
 import { resolveFilter } from '#catalogue/filters/filters.ts';
-import { enrich, enrichListed, type UnnamedRow } from '#catalogue/naming/rows.ts';
+import { enrich, enrichListed, type ListedRow } from '#catalogue/naming/rows.ts';
 import type { InventoryGroupRow, ItemAccessories } from '#shared/answers/inventory.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { describeAccessories, withAccessories } from '../holdings/accessories.ts';
@@ -93,11 +93,7 @@ export function inventoryAnswers(services: ShellServices) {
   } satisfies Answers;
 }
 
-type ItemOfAccount = UnnamedRow & {
-  accountId: string;
-  localId: string | null;
-  hashName?: string | null;
-};
+type ItemOfAccount = ListedRow & { accountId: string; localId: string | null };
 
 /**
  * Gives single items their names, their pictures and what is applied to them. Unless the engine has
