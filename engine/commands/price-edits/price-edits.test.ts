@@ -186,6 +186,45 @@ test.each([
   },
 );
 
+type Desk = Awaited<ReturnType<typeof openDesk>>;
+const stopNewest = ({ rig }: Desk) => {
+  const ids = rig.database.raw.prepare('SELECT id FROM command ORDER BY rowid DESC').pluck();
+  return rig.ask({ type: 'command.stop', commandId: String(ids.get()) });
+};
+
+test.each<[string, (desk: Desk) => Promise<unknown>]>([
+  [
+    'was asked for again after a correction',
+    async (desk) => {
+      await desk.submit('REPRICE', 1200);
+      await desk.submit('REPRICE', 1100);
+    },
+  ],
+  [
+    'was to be taken off, and that was stopped',
+    async (desk) => {
+      await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
+      await stopNewest(desk);
+    },
+  ],
+  [
+    'was known before its correction was asked for and stopped',
+    async (desk) => {
+      await desk.rig.clock.forward(4 * MINUTE);
+      await desk.submit('REPRICE', 1200);
+      await stopNewest(desk);
+    },
+  ],
+])('a price that Steam made unheard stands where it %s', async (_since, since) => {
+  const desk = await openDesk();
+  desk.web.arrange('market-reprice', 'silent');
+  await desk.submit('REPRICE', 1100);
+  await desk.rig.clock.forward(5 * SECOND);
+  await since(desk);
+  await desk.rig.clock.forward(60 * MINUTE);
+  expect(desk.market.listings(accountId)).toMatchObject([{ priceCents: 1100 }]);
+});
+
 test('a price can follow one that was just withdrawn though the clock was set back', async () => {
   const desk = await openDesk();
   await (await desk.lower()).stop();

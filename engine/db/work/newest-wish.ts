@@ -64,11 +64,11 @@ export function supersedeOlder(
   now: string,
 ): void {
   giveUp(record, member, (other) => replaces(record, commandId, other), now);
-  notePricesOut(record, commandId, member, now);
+  noteCorrectedPrices(record, commandId, member, now);
 }
 
-/** Notes of the price changes that are out whether they are still wanted: Steam may make them all the same. */
-function notePricesOut(
+/** Notes on the price changes that are out that another price is wanted: Steam may make them all the same. */
+function noteCorrectedPrices(
   record: RecordConnection,
   commandId: string,
   { accountId, localId }: { accountId: string; localId: string },
@@ -79,8 +79,8 @@ function notePricesOut(
     const hop = step(record, id);
     if (hop?.kind !== 'EDIT_PRICE' || !replaces(record, commandId, other)) continue;
     const both = { commandId, other, accountId, localId };
-    const isCorrected = record.statement<[object]>(IS_CORRECTION).get(both) !== undefined;
-    const params_json = JSON.stringify({ ...stepParams(hop), isCorrected });
+    if (record.statement<[object]>(IS_CORRECTION).get(both) === undefined) continue;
+    const params_json = JSON.stringify({ ...stepParams(hop), isCorrected: true });
     updateStep(record, id, { params_json }, now);
   }
 }
