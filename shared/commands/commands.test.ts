@@ -12,7 +12,7 @@ const repeated = <Value>(count: number, value: Value) => Array<Value>(count).fil
 test('every command has one record, one class and one who answers it', () => {
   const types = desktopCommandSchema.options.map((option) => option.shape.type.value);
   expect(new Set(types).size).toBe(types.length);
-  expect(types).toHaveLength(156);
+  expect(types).toHaveLength(157);
   expect(runtimeCommandTypes.size).toBe(115);
 
   const classes = [...commandClasses.values()];
