@@ -19,10 +19,10 @@ import {
 } from './applied-worth.ts';
 import { currencyOfRow, type Wallets } from './pricing.ts';
 import type { StagingAction, WorkedPrice, WorkspaceRow } from './staging.ts';
-import { type StrategyId, WITHOUT_BOOK } from './strategies.ts';
+import type { StrategyId } from './strategies.ts';
 
 /** What the buyer pays, or a reason that completes "3 …". */
-type StrategyOutcome = { cents: number } | { skip: string };
+type StrategyOutcome = { cents: number } | { skip: string; isBookless?: boolean };
 
 type Outcomes = ReadonlyMap<WorkspaceRow, StrategyOutcome>;
 
@@ -111,14 +111,16 @@ export function bookOutcomes(
     // A ruby would go at the price of the cheapest phase.
     if (phase) return { skip: 'with a phase that its book does not tell apart' };
     const book = name ? books.get(bookKey(accountId, name))?.book : null;
-    if (!name || !book) return { skip: WITHOUT_BOOK };
+    if (!name || !book) return { skip: 'without a Steam book yet', isBookless: true };
     const currency = currencyOfRow(row, wallets);
     if (book.currency !== currency) {
       const code = currencyCodeOf(currency) || 'an unknown currency';
-      return { skip: `with a book in ${currencyCodeOf(book.currency)} and a price in ${code}` };
+      const skip = `with a book in ${currencyCodeOf(book.currency)} and a price in ${code}`;
+      // What is stored may be in another currency, until the account's own has come.
+      return { skip, isBookless: true };
     }
     if (!isPriceable(book)) {
-      return { skip: 'with a Steam book older than 15 minutes' };
+      return { skip: 'with a Steam book older than 15 minutes', isBookless: true };
     }
     const bareCents = book.lowestAskCents ?? book.highestBidCents;
     if (isAppliedDearer(row, bareCents, currencyCodeOf(currency), fx)) {
@@ -196,20 +198,22 @@ export function floatOutcomes(
 export function applyStrategy(id: StrategyId, outcomes: Outcomes): StagingAction {
   const prices = new Map<string, WorkedPrice>();
   const skipped = new Map<string, string[]>();
+  const bookless: string[] = [];
   for (const [{ key, venue, price, basis, money }, outcome] of outcomes) {
     if ('cents' in outcome) prices.set(key, { cents: outcome.cents, venue, price, basis, money });
     else {
       const keys = skipped.get(outcome.skip) ?? [];
       keys.push(key);
       skipped.set(outcome.skip, keys);
+      if (outcome.isBookless) bookless.push(key);
     }
   }
   const applied = {
     id,
     priced: prices.size,
     total: outcomes.size,
-    skipped: [...skipped].map(([reason, keys]) => [reason, keys.length] as const),
-    bookless: skipped.get(WITHOUT_BOOK) ?? [],
+    skipped: [...skipped],
+    bookless,
   };
   return { kind: 'priced', applied, prices };
 }

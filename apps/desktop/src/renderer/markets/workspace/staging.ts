@@ -449,7 +449,7 @@ function priced(
   applied: AppliedStrategy,
   prices: ReadonlyMap<string, WorkedPrice>,
 ): WorkspaceState {
-  let kept = 0;
+  const kept: string[] = [];
   const rows = state.rows.map((row): WorkspaceRow => {
     const worked = prices.get(row.key);
     if (worked === undefined || !isShown(row)) return row;
@@ -466,15 +466,15 @@ function priced(
         workedFor: row.venue,
       };
     }
-    kept += 1;
+    kept.push(row.key);
     return row;
   });
   const counted: AppliedStrategy =
-    kept === 0
+    kept.length === 0
       ? applied
       : {
           ...applied,
-          priced: applied.priced - kept,
+          priced: applied.priced - kept.length,
           skipped: [...applied.skipped, ['changed meanwhile', kept]],
         };
   return withBulk({ ...state, rows }, { price: '', skipped: 0, passedBy: 0, applied: counted });

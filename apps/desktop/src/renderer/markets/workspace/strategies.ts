@@ -32,26 +32,24 @@ export interface AppliedStrategy {
   priced: number;
   total: number;
   /** In the order in which the reasons first occurred. */
-  skipped: readonly (readonly [reason: string, count: number])[];
-  /** The rows that were left for want of a book. */
+  skipped: readonly (readonly [reason: string, keys: readonly string[]])[];
+  /** The rows that were left for want of a book that can price them. */
   bookless: readonly string[];
 }
 
-export const WITHOUT_BOOK = 'without a Steam book yet';
-
-/** `ready` rows were left for want of a book that has come since. */
-export function appliedCaption(applied: AppliedStrategy, ready = 0): string {
-  const { id, priced, total, skipped } = applied;
-  const left = skipped.flatMap(([reason, count]): (readonly [string, number])[] =>
-    reason === WITHOUT_BOOK
-      ? [
-          [reason, count - ready],
-          ['can be priced now', ready],
-        ]
-      : [[reason, count]],
+/** `ready` are the rows whose book has come since. */
+export function appliedCaption(
+  { id, priced, total, skipped }: AppliedStrategy,
+  ready: readonly string[] = [],
+): string {
+  const isReady = new Set(ready);
+  const left = skipped.map(
+    ([reason, keys]) => [reason, keys.filter((key) => !isReady.has(key)).length] as const,
   );
   return [
     `${STRATEGIES[id].label}: ${priced.toLocaleString()} of ${total.toLocaleString()} priced`,
-    ...left.flatMap(([reason, count]) => (count > 0 ? `${count.toLocaleString()} ${reason}` : [])),
+    ...[...left, ['can be priced now', ready.length] as const].flatMap(([reason, count]) =>
+      count > 0 ? `${count.toLocaleString()} ${reason}` : [],
+    ),
   ].join(' · ');
 }
