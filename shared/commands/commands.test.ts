@@ -17,7 +17,7 @@ test('every command has one record, one class and one who answers it', () => {
 
   const classes = [...commandClasses.values()];
   const count = (wanted: string) => classes.filter((each) => each === wanted).length;
-  expect([count('always'), count('venue'), count('local')]).toEqual([5, 25, 126]);
+  expect([count('always'), count('venue'), count('local')]).toEqual([5, 25, 127]);
 });
 
 const chip = { kind: 'item', text: '' };
