@@ -178,20 +178,21 @@ function Meta({ entry, account }: { entry: WorkspaceEntry; account: string | fal
   const { place, paintWear, accessories } = entry;
   const tier = wearTier(paintWear);
   const float = formatFloat(paintWear);
+  const wear = paintWear !== null && (
+    <span title={`Float ${float}${tier ? ` · ${tier.label}` : ''}`}>
+      <i className="dot" style={tier ? { background: `var(${tier.variable})` } : undefined} />
+      {float}
+    </span>
+  );
   return (
     <div className="row-meta cut">
       <span>
         <span title={place.label}>
           <Icon name={place.icon} size={12} label={place.label} />
         </span>
-        {paintWear !== null && (
-          <span title={`Float ${float}${tier ? ` · ${tier.label}` : ''}`}>
-            <i className="dot" style={tier ? { background: `var(${tier.variable})` } : undefined} />
-            {float}
-          </span>
-        )}
+        {wear || account}
       </span>
-      {account && <span>{account}</span>}
+      {wear && account && <span>{account}</span>}
       <CompactAccessories accessories={accessories} />
     </div>
   );
