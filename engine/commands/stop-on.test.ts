@@ -65,6 +65,19 @@ test('what was asked for after a command stays the newer wish when a part of tha
   expect(centsOf('anna').filter((cents) => cents === 900)).toHaveLength(3);
 });
 
+test('what was refused is told under the number it was sent with, also after a stop on its account', async () => {
+  const { rig, members, submit, localId, listElsewhere } = await openDesk({
+    anna: loose(annas),
+    ben: loose(bens),
+  });
+  await listElsewhere(['3']);
+  const all = [...members(annas, priced), ...members(bens, priced, 'ben')];
+  const commandId = await submit('LIST', all, { oneByOne: true });
+  await rig.ask({ type: 'command.stop', commandId, accountIds: ['anna'] });
+  const { refused } = await rig.ask({ type: 'command.read', commandId });
+  expect(refused).toMatchObject([{ accountId: 'anna', localId: localId('3') }]);
+});
+
 test('a stop that comes while a long command is still being written ends all of its account', async () => {
   const many = [ids(200), ids(200, 1001)] as const;
   const desk = await openDesk({ anna: loose(many[0]), ben: loose(many[1]) });

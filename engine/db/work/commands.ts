@@ -13,6 +13,7 @@ import { step } from './steps.ts';
 /** What a person or a strategy submitted at once. */
 export interface CommandRow {
   id: string;
+  /** The same for all parts of a command that was taken apart. */
   correlation_id: string;
   kind: string;
   state: CommandState;

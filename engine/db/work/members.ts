@@ -71,13 +71,14 @@ const REFUSED = sql`
   SELECT m.account_id AS accountId, m.local_id AS localId,
     COALESCE(m.input_json ->> '$.refusal', c.reject_reason, '') AS reason
   FROM command AS c JOIN command_member AS m ON m.command_id = c.id
-  WHERE c.id = ? AND m.state = 'REJECTED' AND NOT IFNULL(${isMemberReplacedSql}, FALSE)
+  WHERE c.correlation_id = (SELECT correlation_id FROM command WHERE id = ?)
+    AND m.state = 'REJECTED' AND NOT IFNULL(${isMemberReplacedSql}, FALSE)
   ORDER BY m.rowid
 `;
 
 /**
- * The members that a command was not taken on for, each with its reason. Those whose place a later request
- * took are none of them: what was asked of them before must not be asked again.
+ * The members that a command was not taken on for, each with its reason, also once it was taken apart. Those
+ * whose place a later request took are none of them: what was asked of them before must not be asked again.
  */
 export function refusedMembers(record: RecordConnection, commandId: string): RefusedMember[] {
   return record.statement<[string], RefusedMember>(REFUSED).all(commandId);
