@@ -70,6 +70,10 @@ export function CommandSection(props: CommandSectionProps) {
   const sharedReason = !outbox && tally.failed > 1 ? sharedReasonOf(members) : null;
   const offer = stopOffer(members, stopReachesOthers);
   const leftOut = leftOutPhrase(tally);
+  // Who asks why something is stuck has it before what is done.
+  const lines = members.toSorted(
+    (one, other) => Number(isCompleteWork(one)) - Number(isCompleteWork(other)),
+  );
   return (
     <section className="command" aria-label={title}>
       <header>
@@ -113,7 +117,7 @@ export function CommandSection(props: CommandSectionProps) {
           label={`${confirmed.toLocaleString()} of ${total.toLocaleString()} confirmed`}
         />
       )}
-      {members.map((row) => (
+      {lines.map((row) => (
         <WorkLine
           key={`${row.accountId} ${row.memberId}`}
           row={row}
