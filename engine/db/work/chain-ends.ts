@@ -1,5 +1,6 @@
 import { endUnheardWait } from '#engine/db/confirmations/waits.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { releaseSlot } from '#engine/db/holdings/slots.ts';
 import { endUnseenRequest } from '#engine/db/orders/buy-requests.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
@@ -18,12 +19,15 @@ import { endHop } from './hop-ends.ts';
 import { endPreparedMembers } from './members.ts';
 import { mirror } from './mirror.ts';
 import { giveUpIfCorrected } from './newest-wish.ts';
-import { hopsOf, type StepRow, step, stepParams, steps, updateStep } from './steps.ts';
+import { hopsOf, type StepRow, settleStep, step, stepParams, steps, updateStep } from './steps.ts';
 import { isHopUnsent } from './unsent.ts';
 
 // What ends the hops of a member besides their own proof: a stop of the command, or a sale.
 
-/** Brings a hop to where its action stands. What a stopped command would send again is given up. */
+/**
+ * Brings a hop to where its action stands. What a stopped command would send again is given up, and so
+ * is what would come out of storage for a transfer that has ended.
+ */
 export function followAction(record: RecordConnection, hop: StepRow, now: string): StepRow {
   const { action_id: actionId } = hop;
   if (actionId === null) return hop;
@@ -33,11 +37,20 @@ export function followAction(record: RecordConnection, hop: StepRow, now: string
     // What its venue has put off, or never heard of.
     if (actionOfHop(record, hop)?.state === 'READY') giveUpIfCorrected(record, hop, now);
     const followed = step(record, hop.id) ?? hop;
-    const isStopped = command(record, followed.command_id)?.state === 'STOPPED';
-    if (!isStopped || !isHopUnsent(record, followed)) return followed;
-    giveUp(record, followed, now);
+    if (!isHopUnsent(record, followed)) return followed;
+    if (command(record, followed.command_id)?.state === 'STOPPED') giveUp(record, followed, now);
+    else endWithTransfer(record, followed, now);
     return step(record, hop.id) ?? hop;
   });
+}
+
+function endWithTransfer(record: RecordConnection, hop: StepRow, now: string): void {
+  const { command_id: commandId, account_id: accountId, action_id: actionId, kind } = hop;
+  const send = kind === 'RETRIEVE' && step(record, `${commandId}:${accountId}:send`);
+  if (!send || !isFinalStep(send) || actionId === null) return;
+  setActionState(record, actionId, 'FAILED', now, send.reason);
+  releaseSlot(record, accountId, actionId, false);
+  settleStep(record, hop.id, 'STOPPED', null, now, send.reason);
 }
 
 /**
