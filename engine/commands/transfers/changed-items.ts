@@ -18,8 +18,8 @@ const GOES_ANEW =
 
 /**
  * Brings a batch that has yet to be sent in step with its items. Their owner may have put one away,
- * which is fetched then, or changed it, and it goes under its new id; what is gone is left out by name.
- * Answers whether something is left to send and all of it is accounted for.
+ * which is fetched then, or changed it, and it goes under its new id; what is gone or promised elsewhere
+ * is left out by name. Answers whether something is left to send and all of it is accounted for.
  */
 export async function followItems(
   context: TransferContext,
@@ -27,6 +27,12 @@ export async function followItems(
 ): Promise<boolean> {
   const { database, batches, ports } = context;
   const { command_id: commandId, account_id: accountId } = batch;
+  const admitted = batches.assets(commandId, accountId);
+  const promised = promisedElsewhere(context, batch, admitted);
+  // Where nothing else would be left, the transfer waits for them.
+  if (promised.length < admitted.length) {
+    for (const { localId, refusal } of promised) leaveOut(context, batch, localId, refusal);
+  }
   // While its owner played, the game told the desk nothing. As long as he does, nothing is known.
   const { state, observedAt } = ports.gc.connectionStatus(accountId);
   if (state !== 'CONNECTED') return true;
@@ -80,24 +86,31 @@ export async function followVoid(
   const look = await lookSince(context, accountId, shownAt);
   const left = look.kind === 'observed' ? whatIsLeft(context, batch) : null;
   if (left === null) return;
-  const refusals = left.held.flatMap(({ localId }) => {
-    const asking = { askedBy: commandId };
-    const [taken] = obstaclesTo(database, accountId, localId, 'account-transfer', asking);
-    return taken ? [{ localId, refusal: taken.refusal }] : [];
-  });
-  const stored = left.stored.map(({ localId }) => ({ localId, refusal: SUPERSEDED_REASON }));
+  const promised = promisedElsewhere(context, batch, left.held);
   const offered = new Set(batches.assets(commandId, accountId).map(({ assetId }) => assetId));
   const isAsOffered = ({ assetId, pendingRetrieval }: TransferAsset) =>
     offered.has(assetId) && !pendingRetrieval;
   const isUnchanged =
-    left.missing.length + stored.length + refusals.length === 0 && left.held.every(isAsOffered);
-  const goesOn = !isUnchanged && refusals.length < left.held.length;
-  // Without what is left out, the offer is no longer known for this transfer's.
+    left.missing.length + left.stored.length + promised.length === 0 &&
+    left.held.every(isAsOffered);
   database.transaction(() => {
-    const leaving = goesOn ? [...stored, ...refusals] : stored;
-    for (const { localId, refusal } of leaving) leaveOut(context, batch, localId, refusal);
-    if (goesOn) sendAnew(context, batch);
-    else end();
+    // What stays behind is left out of the new offer before that is sent.
+    if (!isUnchanged && promised.length < left.held.length) return sendAnew(context, batch);
+    for (const { localId } of left.stored) leaveOut(context, batch, localId, SUPERSEDED_REASON);
+    end();
+  });
+}
+
+/** The items that their owner has sold, listed or offered elsewhere meanwhile, each with how to free it. */
+function promisedElsewhere(
+  { database }: TransferContext,
+  { command_id: askedBy, account_id: accountId }: TransferBatch,
+  assets: readonly TransferAsset[],
+): { localId: string; refusal: string }[] {
+  return assets.flatMap(({ localId, pendingRetrieval }) => {
+    const asked = [database, accountId, localId, 'account-transfer', { askedBy }] as const;
+    const [taken] = pendingRetrieval ? [] : obstaclesTo(...asked);
+    return taken ? [{ localId, refusal: taken.refusal }] : [];
   });
 }
 

@@ -44,10 +44,12 @@ export async function followOffer(context: TransferContext, batch: TransferBatch
   if (isLive(offer) && batch.cancel_action_id !== null) {
     return context.locks.run(batch.account_id, () => dispatchCancel(context, batch));
   }
-  if (isLive(offer) && !(await isSignedIn(context, batch.account_id))) {
+  const { status, escrow_until: heldUntil } = offer;
+  const isHoldOver = status === 'ESCROW' && heldUntil !== null && heldUntil <= context.now();
+  if ((isLive(offer) || isHoldOver) && !(await isSignedIn(context, batch.account_id))) {
     return tell(context, batch, CONNECT_SOURCE);
   }
-  switch (offer.status) {
+  switch (status) {
     case 'PENDING_CONFIRMATION': {
       const isOld = later(offer.created_at, CONFIRMED_WITHIN_MS) <= context.now();
       const { account_id: sender, send_action_id: sending } = batch;
@@ -55,7 +57,7 @@ export async function followOffer(context: TransferContext, batch: TransferBatch
       return tell(context, batch, isOld ? `${confirm}. ${ACKNOWLEDGE}` : confirm);
     }
     case 'ESCROW': {
-      const until = offer.escrow_until === null ? '' : ` until ${offer.escrow_until}`;
+      const until = heldUntil === null ? '' : ` until ${heldUntil}`;
       return tell(context, batch, `Steam is holding the trade${until}`);
     }
     case 'ACCEPTED':

@@ -67,15 +67,15 @@ export async function sendOffer(context: TransferContext, batch: TransferBatch):
   validate();
   await locks.run(accountId, async () => {
     await requireSignIn();
-    const send = () => trades.sendOffer(sendOf(context, batch).action, validate);
-    const link = batches.link(destinationAccountId);
-    const answer = await send();
-    if (answer.kind !== 'DEFINITIVELY_REJECTED' || answer.reason !== OLD_LINK_REFUSAL) return;
-    // The link may have changed since the last look. Where nobody can look again, the refusal stands.
-    await trades.syncTradeLink(destinationAccountId).catch(() => {});
-    if (batches.link(destinationAccountId)?.token === link?.token) return;
-    renewSend(context, sendOf(context, batch));
-    await send();
+    for (;;) {
+      const link = batches.link(destinationAccountId);
+      const answer = await trades.sendOffer(sendOf(context, batch).action, validate);
+      if (answer.kind !== 'DEFINITIVELY_REJECTED' || answer.reason !== OLD_LINK_REFUSAL) return;
+      // The link may have changed since the last look. Where nobody can look again, the refusal stands.
+      await trades.syncTradeLink(destinationAccountId).catch(() => {});
+      if (batches.link(destinationAccountId)?.token === link?.token) return;
+      renewSend(context, sendOf(context, batch));
+    }
   });
 }
 

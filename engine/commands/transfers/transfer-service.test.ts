@@ -200,6 +200,9 @@ describe('a transfer that goes well', () => {
     expect(await untold('ada', 'ben')).toEqual([{ kind: 'held', items: 3 }]);
     expect(await untold('ben')).toEqual([{ kind: 'held', items: 3 }]);
     expect(await untold('ada')).toEqual([]);
+    await rig.ask({ type: 'session.signOut', accountId: 'ada' });
+    await rig.until(() => rig.batch()?.reason?.startsWith('Connect the source account'));
+    await rig.connect();
     await rig.reach('DONE');
     expect(await untold('ada', 'ben')).toEqual([]);
     expect(rig.leftovers()).toEqual([]);
@@ -273,12 +276,14 @@ describe('before the send', () => {
     await rig.reach('NEEDS_CONFIRMATION');
   });
 
-  test('so is one that changes between the last look at it and the offer', async () => {
+  test('so is one that changes between the last look at it and the offer, and once more', async () => {
     const heard = web.watch('trade-send');
-    trades.trader('ben').token = 'renewed1';
+    web.listeners.add(() => {
+      if (heard.length < 3) trades.trader('ben').token = `renewed${heard.length}`;
+    });
     await rig.submit([SKIN]);
     await rig.reach('NEEDS_CONFIRMATION');
-    expect(heard).toHaveLength(2);
+    expect(heard).toHaveLength(3);
   });
 
   test('an item on its way out of a storage unit, which nothing shows for a while, is waited for', async () => {
@@ -317,6 +322,37 @@ describe('before the send', () => {
     await rig.reach('DONE');
     expect(rig.leftovers()).toEqual([]);
   });
+
+  test('so is one that its owner lists by hand meanwhile', async () => {
+    const [listed = ''] = CASES;
+    void rig.send({ type: 'transfer.submit', ...rig.request([listed, ...STORED]) });
+    await rig.until(() => rig.batch()?.state === 'RETRIEVING');
+    const { id } = rig.world.market.list('ada', { assetId: listed, priceCents: 900 });
+    await rig.ask({ type: 'market.sync', accountId: 'ada' });
+    await rig.reach('NEEDS_CONFIRMATION');
+    expect(rig.offer.senderGives.map((item) => item.id)).toEqual(STORED);
+    const { rows } = await rig.ask({ type: 'work.open', accountIds: ['ada'] });
+    const left = rows.filter(({ memberState }) => memberState === 'REJECTED');
+    expect(left).toMatchObject([{ reason: expect.stringContaining(id) }]);
+  });
+
+  test.each([
+    ['cancelled', () => rig.cancel()],
+    ['dropped after a day', () => rig.clock.forward(DAY_MS).then(() => rig.connect())],
+  ])(
+    'nothing more comes out of storage for a transfer that was %s while the game was silent',
+    async (how, end) => {
+      rig.world.steam.behaviour.arrange('retrieve-item', 'lost', 2);
+      void rig.send({ type: 'transfer.submit', ...rig.request(STORED) });
+      await rig.clock.forward(1000);
+      if (how !== 'cancelled') rig.restart();
+      await end();
+      await rig.clock.forward(2 * MINUTE_MS);
+      const stored = rig.world.steam.account('ada').items.filter(({ casketId }) => casketId);
+      expect(stored.map(({ id }) => id)).toEqual(STORED);
+      expect([rig.batch()?.state, rig.leftovers()]).toEqual(['FAILED', []]);
+    },
+  );
 
   test('a retrieval that Steam never makes fails the batch and keeps no place', async () => {
     rig.world.steam.behaviour.arrange('retrieve-item', 'lost', 100);
