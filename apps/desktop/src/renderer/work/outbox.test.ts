@@ -26,7 +26,7 @@ test('a send waits for the answer to the one before it, but not for its hand-ove
   const outbox = new Outbox(handOver.run);
   const first = outbox.enqueue(request(send.run));
   outbox.enqueue(request(send.run));
-  outbox.dismiss(first);
+  outbox.dismiss(first, ['a']);
   expect(statesOf(outbox)).toEqual(['SUBMITTING', 'UNSUBMITTED']);
   expect(outboxWork(outbox.snapshot(), ['a'])).toHaveLength(2);
   expect(outboxWork(outbox.snapshot(), ['b'])).toEqual([]);
@@ -57,7 +57,9 @@ test.each([
   outbox.enqueue(request(async () => {}));
   await settled();
   expect(outbox.snapshot().map(({ reason }) => reason)).toEqual(reasons);
-  outbox.dismiss(refused);
+  outbox.dismiss(refused, ['b']);
+  expect(outbox.snapshot().map(({ reason }) => reason)).toEqual(reasons);
+  outbox.dismiss(refused, ['a']);
   expect(outbox.snapshot()).toEqual([]);
 });
 

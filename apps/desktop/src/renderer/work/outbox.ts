@@ -65,9 +65,12 @@ export class Outbox {
     return id;
   }
 
-  /** Only a refused send can be dismissed. */
-  dismiss(id: string): void {
-    if (this.snapshot().find((send) => send.id === id)?.state === 'REFUSED') this.#remove(id);
+  /** Only what was refused can be dismissed, and only for these accounts: the others are not in sight. */
+  dismiss(id: string, accountIds: readonly string[]): void {
+    const refused = this.snapshot().find((send) => send.id === id && send.state === 'REFUSED');
+    const left = refused?.items.filter(({ accountId }) => !accountIds.includes(accountId)) ?? [];
+    if (left.length > 0) this.#patch(id, { items: left });
+    else if (refused) this.#remove(id);
   }
 
   /** What is queued or under way. */

@@ -151,7 +151,7 @@ function Commands(props: CommandsProps & { stops: Stops }) {
           stopping={stopping === commandId}
           stopReachesOthers={isRemote && accounts.some((account) => account.isOutOfView)}
           onStop={() => stopInPlace(commandId)}
-          onDismiss={() => outbox.dismiss(commandId)}
+          onDismiss={() => outbox.dismiss(commandId, accountIds)}
         />
       ))}
       <Unanswered reading={reading} loading="Reading open work…" />
