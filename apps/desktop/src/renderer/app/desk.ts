@@ -254,7 +254,7 @@ export class Desk extends DeskStore {
     if (settings) turnToSettingsPage(settings);
     this.pickSection(entry);
     if (tab) this.change({ recordTab: tab });
-    if (accountId) this.choose(accountId);
+    if (accountId !== undefined) this.choose(accountId);
   }
 
   pickSection(entry: Pick<SectionEntry, 'id' | 'perAccount'>): void {

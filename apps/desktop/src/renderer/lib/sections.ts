@@ -33,8 +33,8 @@ export interface NavigationRoute {
   section: SectionId;
   settings?: SettingsPageId;
   tab?: RecordTab;
-  /** Is put in scope. */
-  accountId?: string;
+  /** Is put in scope; null for all accounts. */
+  accountId?: string | null;
   /** Opens the work panel too. */
   panel?: 'work';
 }

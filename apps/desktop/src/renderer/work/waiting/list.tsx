@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { ownerName, type ViewAccount } from '../../accounts/account-card.ts';
+import { isBeyondView, ownerName, type ViewAccount } from '../../accounts/account-card.ts';
 import { OwnerAvatar } from '../../accounts/owner-avatar.tsx';
 import { Button } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
@@ -28,8 +28,8 @@ import {
   waitingTitle,
 } from './words.ts';
 
-/** Names the account whose listings are meant, where the views show another. */
-export type OpenListings = (route: { accountId?: string }) => void;
+/** Says whose listings are meant, or all with null, where the views do not show them. */
+export type OpenListings = (route: { accountId?: string | null }) => void;
 
 interface WaitingListProps {
   waiting: WaitingState;
@@ -41,10 +41,9 @@ export function WaitingList({ waiting, accounts, onOpenListings }: WaitingListPr
   const { rows, total, totals, coverage, reading } = waiting;
   const [checking, setChecking] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const [owner, ...others] = accounts.filter(({ accountId }) =>
-    rows.some((row) => row.accountId === accountId),
-  );
-  const elsewhere = owner?.isOutOfView && others.length === 0 ? { accountId: owner.accountId } : {};
+  const owners = [...new Set(rows.map(({ accountId }) => accountId))];
+  const [sole = null] = owners.length === 1 ? owners : [];
+  const elsewhere = isBeyondView(owners, accounts) ? { accountId: sole } : {};
   const floor = floorSentence(coverage, (walk) => ownerName(walk, accounts));
 
   // The list itself changes when the fresh walks send their notices.
