@@ -164,7 +164,6 @@ function Inventory({ desk, state, view, workspaces }: ContentProps) {
         {...view}
         selection={selection}
         onSelection={select}
-        onFound={(found) => desk.state.scope === scope && select(found)}
         onSubmitted={(sent) => desk.state.selection === sent && select(EMPTY_SELECTION)}
         narrowedTo={inventoryChips}
         onNarrow={(chips) => desk.change({ inventoryChips: chips })}

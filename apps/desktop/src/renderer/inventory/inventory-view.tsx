@@ -68,8 +68,6 @@ interface InventoryViewProps
   accountIds: readonly string[];
   selection: InventorySelection;
   onSelection: (selection: InventorySelection) => void;
-  /** Given what "Select all" has found. Another account may have come into view meanwhile. */
-  onFound: (selection: InventorySelection) => void;
   /** The engine has taken this selection. Another may have been made meanwhile. */
   onSubmitted: (selection: InventorySelection) => void;
   /** The chips that it opens with. */
@@ -84,7 +82,6 @@ export function InventoryView({
   accounts,
   selection,
   onSelection,
-  onFound,
   onSubmitted,
   narrowedTo,
   onNarrow,
@@ -139,16 +136,26 @@ export function InventoryView({
     onNarrow(next);
   }
 
+  const isLeft = useRef(false);
+  useEffect(
+    () => () => {
+      isLeft.current = true;
+    },
+    [],
+  );
+
   async function selectAll(scope: readonly string[], matching: InventoryFilter): Promise<void> {
     setSelecting(true);
     setMessage({ tone: 'info', title: 'Selecting…' });
     try {
       const selected = await selectMatching(scope, matching);
+      // Another account may have come into view meanwhile.
+      if (isLeft.current) return;
       const next =
         selected.kind === 'rows'
           ? withPage(selected.rows)
           : { ...EMPTY_SELECTION, manifest: selected.manifest };
-      onFound(next);
+      onSelection(next);
       // No press could give a frozen set the item that it is acted on by: a press replaces the set.
       setSubject(selected.rows[0] ?? null);
       setMessage({ ...selectedMessage(next), about: next });
