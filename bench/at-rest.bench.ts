@@ -17,7 +17,7 @@ import { tenTraders } from './ten-traders.ts';
 
 const [minutes = 20] = process.argv.slice(2).map(Number);
 const MINUTE_MS = 60_000;
-const MOST_PERCENT = 2;
+const MOST_PERCENT = 1;
 const TICKS_A_SECOND = Number(execFileSync('getconf', ['CLK_TCK'], { encoding: 'utf8' }));
 
 /** The processor time that the desk's processes have taken, and the children they have seen end. */
