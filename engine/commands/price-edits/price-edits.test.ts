@@ -321,6 +321,18 @@ test('a raised price that is asked for again, or stopped, while Steam takes it s
   expect(desk.listing.priceCents).toBe(1100);
 });
 
+test('a raised price that Steam never answered can be stopped until it goes out again', async () => {
+  const desk = await openDesk();
+  desk.web.arrange('market-reprice', 'lost');
+  const change = await desk.submit('REPRICE', 1100);
+  await desk.rig.clock.forward(45 * SECOND);
+  const { rows } = await desk.rig.ask({ type: 'work.open', accountIds: [accountId] });
+  expect(rows).toMatchObject([{ canStop: 1 }]);
+  await change.stop();
+  expect(await change.ended()).toEqual([['STOPPED', 'command-stopped']]);
+  expect([desk.edits.length, desk.row().price_cents]).toEqual([1, 1000]);
+});
+
 test('a stop that comes after the confirmation says that the price has changed', async () => {
   const desk = await openDesk();
   const change = await desk.lower();

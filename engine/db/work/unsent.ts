@@ -54,9 +54,16 @@ export function isHopUnsent(record: RecordConnection, hop: StepRow): boolean {
   return hop.state === 'QUEUED' || hop.kind === 'CSFLOAT_AWAIT_VENUE';
 }
 
+/** What Steam is asked for again where it turns out not to have done it. */
+const STEAM_REQUESTS: readonly (string | null)[] = [
+  'CREATE_SELL_LISTING',
+  'UPDATE_SELL_LISTING_PRICE',
+  'CREATE_BUY_ORDER',
+];
+
 /**
- * Whether Steam may or may not have made a listing or a buy order, as its answer told nothing. If it has
- * not, the request would go out again, and a stop keeps it from that.
+ * Whether Steam may or may not have made a listing, a price or a buy order, as its answer told nothing. If
+ * it has not, the request would go out again, and a stop keeps it from that.
  */
 export function isRequestUnanswered(
   kind: string | null,
@@ -64,8 +71,7 @@ export function isRequestUnanswered(
   outcome: AttemptRow['outcome'],
 ): boolean {
   const isOpen = state === 'RUNNING' || (state === 'AWAITING_OBSERVATION' && resolution === null);
-  const isRequest = kind === 'CREATE_SELL_LISTING' || kind === 'CREATE_BUY_ORDER';
-  return isRequest && isOpen && outcome !== 'SUBMITTED';
+  return STEAM_REQUESTS.includes(kind) && isOpen && outcome !== 'SUBMITTED';
 }
 
 export function isHopUnanswered(record: RecordConnection, hop: StepRow): boolean {
