@@ -208,6 +208,29 @@ test('a listing on Steam waits for the first looks with another key', async () =
   await rig.until(() => market.listings('anna').length === 1);
 });
 
+test('nothing is listed on Steam that may stand in a CSFloat stall which the desk has never seen open', async () => {
+  const rig = openRig(anna());
+  const { csfloat, market } = rig.world;
+  csfloat.list('anna', '101', 500);
+  csfloat.account('anna').away = true;
+  await rig.connect();
+  await connectKey(rig, 'anna');
+  await rig.clock.forward(5 * 60_000);
+  const list = (assetId: string) => {
+    const localId = rig.localIdOf(assetId) ?? '';
+    const members = [{ accountId: 'anna', localId, priceReceiveCents: 500 }];
+    return rig.ask({ type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
+  };
+  await expect(list('101')).rejects.toThrow('Show the stall');
+  await rig.ask({ type: 'marketplace.stall', ...of, away: false });
+  await rig.clock.forward(10_000);
+  await rig.ask({ type: 'marketplace.stall', ...of, away: true });
+  await rig.clock.forward(10_000);
+  await expect(list('101')).rejects.toThrow('committed to CSFloat listing');
+  await list('102');
+  await rig.until(() => market.listings('anna').length === 1);
+});
+
 test('while CSFloat is away, a listing on Steam is refused with since when it has not answered', async () => {
   const { rig, web, localId } = await openAnnasDesk();
   const readAt = rig.database.latestCompleteObservation('anna', 'csfloat-stall')?.finished_at;

@@ -80,6 +80,7 @@ export function putObservation(
     finished_at: record.now(),
     complete: 1,
     pages_walked: 1,
+    total_expected: 0,
     scope_kind: 'account',
     ...values,
   });

@@ -2,6 +2,7 @@ import { setImmediate as othersHadTheirTurn } from 'node:timers/promises';
 import { stallFlags } from '#engine/db/csfloat/account-flags.ts';
 import { type KeyedConnection, keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
+import { isStallUnseen } from '#engine/db/csfloat/freshness.ts';
 import type { StatedBefore } from '#engine/db/csfloat/publishing.ts';
 import type { ObservationInput } from '#engine/db/reads/observations.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
@@ -43,8 +44,11 @@ export class CsfloatListingsReader {
       : 'not-connected';
     const { startedAt, total } = walk.pass;
     const listings = [...walk.pass.listings.values()];
-    const isEmptied = error === null && total === 0 && this.ledger.hasListings(accountId);
+    const isUnseen = isStallUnseen(this.context.database, accountId);
+    const isEmptied =
+      error === null && total === 0 && (isUnseen || this.ledger.hasListings(accountId));
     const isHidden = isEmptied && asked ? await this.isStallHidden(asked) : false;
+    const totalExpected = isHidden && isUnseen ? null : total;
     if (isHidden === null) error = 'csfloat-stall-perhaps-hidden';
     const generation = error === null ? (asked?.generation ?? null) : null;
     const pagesWalked = walk.pages;
@@ -53,7 +57,7 @@ export class CsfloatListingsReader {
     const before = isLong ? await this.publishInTurns(seen, listings) : undefined;
     return recordRead(
       this.context,
-      { ...seen, surface: 'csfloat-stall', totalExpected: total, error },
+      { ...seen, surface: 'csfloat-stall', totalExpected, error },
       (observationId) =>
         isHidden
           ? this.ledger.observeHiddenStall(accountId, observationId)

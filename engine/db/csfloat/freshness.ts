@@ -15,6 +15,15 @@ export function areTradesStillRead(record: RecordConnection, accountId: string):
   return latestObservation(record, accountId, 'csfloat-trades')?.error === TRADES_STILL_READ;
 }
 
+/**
+ * A stall that is away or private shows nothing. Until the desk has once seen it open, anything may stand in
+ * it, and its reads name no total.
+ */
+export function isStallUnseen(record: RecordConnection, accountId: string): boolean {
+  const read = latestCompleteObservation(record, accountId, 'csfloat-stall');
+  return read === undefined || read.total_expected === null;
+}
+
 /** Whether a read is whole, young enough, and was made with the key now in use. */
 export function isCurrentRead(
   record: RecordConnection,

@@ -1,6 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { connection, type VenueConnectionRow } from '#engine/db/csfloat/connections.ts';
-import { areTradesStillRead, fresh } from '#engine/db/csfloat/freshness.ts';
+import { areTradesStillRead, fresh, isStallUnseen } from '#engine/db/csfloat/freshness.ts';
 import { csfloatOpenSaleSql, csfloatTradeSettledSql } from '#engine/db/csfloat/words.ts';
 import { unendedSellSql } from '#engine/db/orders/orders.ts';
 import { marketplaceProtection } from '#engine/db/protection.ts';
@@ -240,6 +240,9 @@ export function namingItem(localId: string, refusal: string): string {
 const NOT_CONNECTED =
   'CSFloat is not connected for this account, so the desk cannot tell whether the item is for sale there. Connect it, or switch off the protection against double listing.';
 
+const STALL_UNSEEN =
+  'The CSFloat stall of this account is hidden, so the desk cannot tell whether the item is for sale there. Show the stall for a minute, or switch off the protection against double listing.';
+
 /** An account that has long traded there may have hundreds of them when the desk first meets it. */
 const SALES_STILL_READ =
   'CSFloat has many sales that are new to the desk, which is still reading them. That takes a few minutes.';
@@ -266,7 +269,10 @@ export function staleCsfloatRead(
   const surface = (['csfloat-stall', 'csfloat-trades'] as const).find(
     (one) => !fresh(record, accountId, one, now),
   );
-  if (surface === undefined) return null;
+  if (surface === undefined) {
+    if (!isOnSteam || !isStallUnseen(record, accountId)) return null;
+    return { surface: 'csfloat-stall', refusal: STALL_UNSEEN, needsPerson: true };
+  }
   const what = surface === 'csfloat-stall' ? 'listings' : 'sales';
   const isShut = needsPerson(connected);
   const isSilent = connected.status === 'UNAVAILABLE' || connected.status === 'THROTTLED';
@@ -300,7 +306,7 @@ export function hasLeftCsfloat(record: RecordConnection, connected: VenueConnect
   const { account_id: accountId, credential_ref: key } = connected;
   return (
     key === null &&
-    latestCompleteObservation(record, accountId, 'csfloat-stall') !== undefined &&
+    !isStallUnseen(record, accountId) &&
     latestCompleteObservation(record, accountId, 'csfloat-trades') !== undefined &&
     record.statement<[object]>(ANYTHING_ON_CSFLOAT).get({ accountId }) === undefined
   );

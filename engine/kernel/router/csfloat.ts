@@ -1,5 +1,5 @@
 import { mayBeListedUnseen } from '#engine/db/holdings/holders.ts';
-import { accountRef, csfloatSurfaces } from '#engine/db/reads/surfaces.ts';
+import { accountRef, csfloatSurfaces, type Surface } from '#engine/db/reads/surfaces.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { deliveryAccountOf } from '#engine/read/queries/csfloat/overview.ts';
 import type { Views } from '#engine/read/views.ts';
@@ -21,19 +21,17 @@ export function marketplaceHandlers(
   person: PersonReads,
   { now }: EngineContext,
 ) {
+  const readAnew = (accountId: string, surfaces: readonly Surface[]) => {
+    if (!reads.keptCurrent().includes(accountId)) return;
+    for (const surface of surfaces) {
+      reads.want(accountId, { ref: accountRef(surface), startedAfter: now(), priority: 'work' });
+    }
+  };
   return {
     'marketplace.connect': async ({ accountId, apiKey }) => {
       const result = await csfloatAccount.connect(accountId, apiKey);
-      if (result.kind === 'connected' && reads.keptCurrent().includes(accountId)) {
-        // What an earlier key has read counts no more, however lately that was.
-        for (const surface of csfloatSurfaces) {
-          reads.want(accountId, {
-            ref: accountRef(surface),
-            startedAfter: now(),
-            priority: 'work',
-          });
-        }
-      }
+      // What an earlier key has read counts no more, however lately that was.
+      if (result.kind === 'connected') readAnew(accountId, csfloatSurfaces);
       return result;
     },
     'marketplace.disconnect': async ({ accountId, mode }) => {
@@ -48,11 +46,14 @@ export function marketplaceHandlers(
       await person.read(accountId, 'csfloat-account-status');
       return csfloatAccount.status(accountId);
     },
-    'marketplace.stall': ({ accountId, away, stallPublic }) =>
-      csfloatAccount.updateStall(accountId, {
+    'marketplace.stall': async ({ accountId, away, stallPublic }) => {
+      const status = await csfloatAccount.updateStall(accountId, {
         ...(away !== undefined && { away }),
         ...(stallPublic !== undefined && { stallPublic }),
-      }),
+      });
+      readAnew(accountId, ['csfloat-stall']);
+      return status;
+    },
   } satisfies Handlers;
 }
 
