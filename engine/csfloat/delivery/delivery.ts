@@ -283,10 +283,6 @@ export class CsfloatDeliveryService {
       if (takeBack === null) {
         this.followAccepted(delivery);
         followEndedOffer(delivery);
-        // Its seller may cancel the held trade, which only Steam's offers tell.
-        if (isOfferHeld(delivery)) {
-          wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + OFFER_READ_EVERY_MS);
-        }
         continue;
       }
       // The account's next sign-in brings the next pass.
@@ -320,9 +316,11 @@ export class CsfloatDeliveryService {
    */
   private async watchOffers(accountId: string): Promise<WakeAtMs> {
     const { ports, reads, now } = this.context;
-    const isOut = this.open(accountId).some((one) => isOfferOut(one) || isAcceptanceUnseen(one));
+    const open = this.open(accountId);
+    const isOut = open.some((one) => isOfferOut(one) || isAcceptanceUnseen(one));
     // Nothing could be taken back without Steam, and the next sign-in brings the next pass.
-    if (!isOut || (await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
+    if (!isOut && !open.some(isOfferHeld)) return NEVER;
+    if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
     const look = (surface: Surface, everyMs: number, priority: ReadPriority) =>
       reads.need(accountId, {
         ref: accountRef(surface),
@@ -330,11 +328,12 @@ export class CsfloatDeliveryService {
         priority,
       });
     await Promise.all([
-      look('csfloat-trades', OFFER_WATCHED_EVERY_MS, 'person'),
-      // A buyer who declines leaves little time to send him the next one.
+      isOut && look('csfloat-trades', OFFER_WATCHED_EVERY_MS, 'person'),
+      // A buyer who declines leaves little time to send him the next one, and a seller who has cancelled
+      // a held trade wants to see that.
       look('steam-trade-offers', OFFER_READ_EVERY_MS, 'work'),
     ]);
-    return nowMsOf(this.context) + OFFER_WATCHED_EVERY_MS;
+    return nowMsOf(this.context) + (isOut ? OFFER_WATCHED_EVERY_MS : OFFER_READ_EVERY_MS);
   }
 
   /** By itself, Steam's history would tell an hour later that a refunded buyer has the item. */
