@@ -383,6 +383,9 @@ test('a transfer that is blocked says why once, and is checked again on request'
   );
   await press(page, tile(0));
   await press(page, tab('Transfer'));
+  const place = () =>
+    page.$eval('.action-detail [data-variant=primary]', (it) => (it as HTMLElement).offsetTop);
+  const before = await place();
   await selectOption(page, '[aria-label="Destination account"]', 'pier_nine');
   await page.waitForSelector('::-p-text(Check again)');
   expect(await textsOf(page, '.action-detail li')).toEqual([
@@ -393,6 +396,8 @@ test('a transfer that is blocked says why once, and is checked again on request'
   await page.waitForSelector(
     '::-p-text(Ready: 1 item in 1 offer; 1 retrieved from storage first.)',
   );
+  // No answer moves the button under the pointer.
+  expect(await place()).toEqual(before);
   expect(shell.sent('transfer.refresh')).toHaveLength(2);
 });
 
