@@ -179,6 +179,11 @@ function Actions({ row, busy, staged, delisting, onReprice }: ListingInspectorPr
         )}
       </div>
       {noReprice && <Caption icon="info">Reprice unavailable: {noReprice}.</Caption>}
+      {row.state === 'PENDING_CONFIRMATION' && (
+        <Caption icon="smartphone">
+          To change its price, decline it on your phone and list it again.
+        </Caption>
+      )}
       {noDelist && <Caption icon="info">Delist unavailable: {noDelist}.</Caption>}
     </>
   );
