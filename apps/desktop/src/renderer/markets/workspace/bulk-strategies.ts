@@ -26,6 +26,9 @@ type StrategyOutcome = { cents: number } | { skip: string; isBookless?: boolean 
 
 type Outcomes = ReadonlyMap<WorkspaceRow, StrategyOutcome>;
 
+/** For the rows that no price for every row is for. Sold into a bid, an item is gone for good. */
+export const PASSED_BY = { skip: 'left from an earlier send, or of accounts out of view' };
+
 // The desk answers with what it has stored while Steam or the maker does not answer. A trader who
 // prices a hundred items at a press sees none of those dates.
 const OLDEST_CURVE_MS = 24 * 3_600_000;

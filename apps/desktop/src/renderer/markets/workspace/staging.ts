@@ -187,10 +187,10 @@ function moneyOn(row: WorkspaceRow, venue: VenueId, wallets: Wallets): Money {
 }
 
 /**
- * The rows that a figure typed for every row is for: those staged last on the accounts in view. What stayed
- * behind when others were sent may be worth a hundred times as much. "Apply to all rows" is for that.
+ * The rows that a price for every row is for: those staged last on the accounts in view. What stayed behind
+ * when others were sent may be worth a hundred times as much, or not be meant for sale now.
  */
-function pickedRows({ rows }: WorkspaceState, wallets: Wallets): WorkspaceRow[] {
+export function pickedRows({ rows }: WorkspaceState, wallets: Wallets): WorkspaceRow[] {
   const hidden = new Set(wallets.flatMap((one) => (one.isOutOfView ? one.accountId : [])));
   const inView = rows.filter((row) => isShown(row) && !hidden.has(row.entry.accountId));
   const least = inView.reduce((low, { behind = 0 }) => Math.min(low, behind), Infinity);
