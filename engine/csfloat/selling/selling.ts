@@ -197,12 +197,14 @@ export class CsfloatSellingService implements ProofOwner {
     const sinceMs = this.unshownSinceMs(accountId, unexplained.length);
     const ofListings = unexplained
       .slice(0, MOST_ASKED_BY_PRESS)
-      .map(listingRef)
-      .map((ref) => {
-        const last = latestOfRef(database, accountId, ref)?.started_at;
+      .map((listingId) => {
+        const ref = listingRef(listingId);
+        const last = latestOfRef(database, accountId, ref);
+        const goneObs = ledger.contract(accountId, listingId)?.gone_obs ?? 0;
         // By a clock that was set back since, the last look may lie hours ahead.
-        const isDated = last !== undefined && last <= at;
-        return { ref, startedAfter: isDated ? askedAgainAt(last, sinceMs) : at, since: at };
+        const isAsked = last !== undefined && last.id > goneObs && last.started_at <= at;
+        const startedAfter = isAsked ? askedAgainAt(last.started_at, sinceMs) : at;
+        return { ref, startedAfter, since: at };
       })
       .filter(({ startedAfter }) => startedAfter <= at)
       .slice(0, MOST_ASKED_AT_ONCE);

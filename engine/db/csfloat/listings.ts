@@ -29,12 +29,14 @@ export interface ContractRow {
   observation_id: number;
   opened_at: string;
   first_seen_obs: number | null;
+  /** The look at the stall that first lacked it. */
+  gone_obs: number | null;
 }
 
 const CONTRACTS = sql`
   SELECT o.account_id, o.order_id, o.venue_order_id AS listing_id, o.asset_id, o.local_id,
     told.state_word AS state, o.confidence, o.price_cents, told.item_json, told.type,
-    told.observation_id, o.opened_at, o.first_seen_obs
+    told.observation_id, o.opened_at, o.first_seen_obs, o.gone_obs
   FROM venue_order AS o
   JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
   WHERE o.venue = 'csfloat' AND o.side = 'SELL'
