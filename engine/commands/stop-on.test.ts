@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
-import { BOX, ids, loose, openDesk } from '#sandbox/command-desk.ts';
+import { BOX, ids, inUnit, loose, openDesk } from '#sandbox/command-desk.ts';
 import { connectKey } from '#sandbox/csfloat/testing.ts';
 import { OFFER } from '#sandbox/steam/trades/state.ts';
 import { CLEOS, COMMAND, SKIN, STORED, TransferRig } from '#sandbox/steam/trades/transfer-rig.ts';
@@ -118,6 +118,24 @@ test('what CSFloat had listed before a bulk was stopped stays in sight', async (
   expect([listed('anna'), listed('ben')]).toEqual([1, 12]);
   const { tallies } = await rig.ask({ type: 'work.open', accountIds: ['anna'] });
   expect(tallies).toMatchObject([{ total: 12, confirmed: 1, stopped: 11 }]);
+});
+
+test('a stop on one sending account of a transfer leaves its other items in storage', async () => {
+  const { rig, members, within } = await openDesk({
+    anna: inUnit(BOX, ids(30)),
+    ben: inUnit(BOX, ids(30, 101)),
+    cleo: [],
+  });
+  const destinationAccountId = 'cleo';
+  await rig.ask({ type: 'transfer.refresh', destinationAccountId, accountIds: ['anna', 'ben'] });
+  const commandId = randomUUID();
+  const all = [...members(ids(30)), ...members(ids(30, 101), {}, 'ben')];
+  await rig.ask({ type: 'transfer.submit', commandId, destinationAccountId, members: all });
+  await rig.clock.forward(1000);
+  await rig.ask({ type: 'command.stop', commandId, accountIds: ['anna'] });
+  await rig.clock.forward(2 * MINUTE);
+  expect(within(BOX).length).toBeGreaterThan(10);
+  expect(within(BOX, 'ben')).toEqual([]);
 });
 
 test('a stop on one sending account of a transfer leaves the offers of the others', async () => {

@@ -202,15 +202,18 @@ export class TransferService {
    * Stops a source's part before it is sent, or has Steam cancel its offer. False where that was
    * accepted, and its items are on their way.
    */
-  private takeBack(batch: TransferBatch): Promise<boolean> {
+  private async takeBack(batch: TransferBatch): Promise<boolean> {
     const { context } = this;
+    if (batch.cancel_action_id !== null) return true;
+    const send = sendOf(context, batch);
+    if (send.action.state === 'READY' || sendPutOffUntil(context, send) !== null) {
+      // The account may be busy until the last item is out of storage, and the stop is to keep them there.
+      endUnsent(context, batch, { error: STOPPED, reason: STOPPED });
+      return true;
+    }
     return context.locks.run(batch.account_id, async () => {
-      if (batch.cancel_action_id !== null) return true;
-      const send = sendOf(context, batch);
       const offer = correlatedOffer(context, batch);
-      if (send.action.state === 'READY' || sendPutOffUntil(context, send) !== null) {
-        endUnsent(context, batch, { error: STOPPED, reason: STOPPED });
-      } else if (!offer) {
+      if (!offer) {
         stopUnseen(context, batch);
       } else if (offer.status === 'INVALID_ITEMS') {
         // It is void, and the rest would have gone out in a new one.
