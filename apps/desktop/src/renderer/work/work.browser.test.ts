@@ -130,8 +130,8 @@ test('a failure is red until the panel has shown it, and then never again', asyn
   await indicator(page, 'moving').wait();
 });
 
-test('of a command with more items than the engine answers, all are counted', async () => {
-  const rows = Array.from({ length: 3 }, (_, at) => workRow(`Case ${at}`));
+test('of a command with more items than the engine answers, all are counted, and what is done stands last', async () => {
+  const rows = [workRow('Done', { memberState: 'COMPLETE' }), workRow('Case 0'), workRow('Case 1')];
   const tally = { confirmed: 400, open: 700, failed: 0, stopped: 300, sold: 0, leftOut: 50 };
   const tallies = [{ commandId: 'command-1', total: 1400, ...tally }];
   const page = await stage.openWindow(
@@ -142,6 +142,7 @@ test('of a command with more items than the engine answers, all are counted', as
   await page.waitForSelector('::-p-text(50 items were taken out of storage for this)');
   expect(await textsOf(page, '.command .title')).toEqual(['Listed 400 of 1,400 items on  Steam']);
   expect(await sentence(page)).toBe('Listing Case 0 on Steam · 699 more in progress');
+  expect(await textsOf(page, '.command .name')).toEqual(['Case 0', 'Case 1', 'Done']);
 });
 
 test('the pill opens what waits on the trader, by account', async () => {
