@@ -96,7 +96,7 @@ test('a sale whose acceptance waits for a look at CSFloat is accepted after it, 
 });
 
 test('an offer that the seller has sent by hand is the delivery, before CSFloat knows of it', async () => {
-  const { rig, trades, sale, offers, sends, press, look, restart } = await accepted();
+  const { rig, trades, sale, offers, sends, press, look, restart, view } = await accepted();
   const wanted = async () =>
     (await rig.send({ type: 'waiting.open', accountIds: [accountId] })).rows.map(
       ({ wants }) => wants,
@@ -111,7 +111,8 @@ test('an offer that the seller has sent by hand is the delivery, before CSFloat 
   await restart();
   await look();
   expect(await wanted()).toEqual([]);
-  expect(await press()).toMatchObject({ state: 'AWAITING_BUYER', offer_id: offer.id });
+  expect(view()).toMatchObject({ state: 'AWAITING_BUYER', offer_id: offer.id, error: null });
+  await press();
   expect([offers().length, sends.length, sale.steam_offer.id]).toEqual([2, 0, offer.id]);
 });
 

@@ -39,7 +39,7 @@ import { endOfSale, isCancelAsked, readSale } from './sale.ts';
 import {
   awaitSeller,
   deliverPending,
-  followEndedOffer,
+  followOffer,
   followUnheardSend,
   isOfferHeld,
   isPartlyUnpaid,
@@ -282,7 +282,7 @@ export class CsfloatDeliveryService {
       const takeBack = wayBack(delivery, end);
       if (takeBack === null) {
         this.followAccepted(delivery);
-        followEndedOffer(delivery);
+        followOffer(delivery);
         continue;
       }
       // The account's next sign-in brings the next pass.

@@ -10,7 +10,7 @@ import { BUYER_LEAVES_REASON, OFFER_LEAVES_REASON } from '#shared/answers/work.t
 import { type CsfloatContext, nowMsOf } from '../context.ts';
 import type { Delivery } from './hops.ts';
 import { isDead, lookForOffer, otherSalesIn } from './offers.ts';
-import { adopt, followEndedOffer, isOfferHeld, settleSend } from './sending.ts';
+import { adopt, followOffer, isOfferHeld, settleSend } from './sending.ts';
 
 const SEND = 'CSFLOAT_SEND';
 const CANCEL_AGAIN_AFTER_MS = 60_000;
@@ -35,7 +35,7 @@ export async function conclude(
   if (send === undefined) return;
   const whyStanding = await takeOffersBack(delivery, send, () => true);
   if (isOfferHeld(delivery)) {
-    followEndedOffer(delivery);
+    followOffer(delivery);
   } else if (whyStanding === null) {
     // Who lost a sale hears of it, unless he has given it up himself. What reached its buyer was taken
     // too late or is on its way back, which Steam's history tells.
@@ -70,7 +70,7 @@ export async function withdrawPartlyUnpaid(delivery: Delivery): Promise<void> {
   await takeOffersBack(delivery, send, (offerId) =>
     otherSalesIn(delivery, offerId).includes('refunded'),
   );
-  followEndedOffer(delivery);
+  followOffer(delivery);
 }
 
 /** Cancels the unwanted offers of a sale. Answers why the buyer can still accept one, if he can. */

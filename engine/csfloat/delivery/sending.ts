@@ -72,10 +72,10 @@ export function awaitSeller(delivery: Delivery, read: ObservationRow): void {
 }
 
 /**
- * The sale is still open and CSFloat's deadline runs, so nobody should wait for the buyer, unless the
- * seller has sent him another offer himself.
+ * The sale is still open and CSFloat's deadline runs. Where its offer has ended, nobody should wait for the
+ * buyer, and where the seller has sent him one himself, nobody should send another.
  */
-export function followEndedOffer(delivery: Delivery): void {
+export function followOffer(delivery: Delivery): void {
   const { context, accountId } = delivery;
   const send = delivery.openHop(SEND);
   if (!send) return;
@@ -83,12 +83,9 @@ export function followEndedOffer(delivery: Delivery): void {
     if (send.reason !== reason) context.steps.update(send.id, { reason }, context.now());
   };
   const offer = followedOffer(delivery);
-  if (!offer) {
-    // Nobody should send him the item any more.
-    if (send.state === 'QUEUED' && isCancelAsked(delivery)) tell(BUYER_LEAVES_REASON);
-    return;
-  }
-  if (!isDead(offer)) {
+  // What came of a send that is out is found with more care.
+  if (!offer && (send.state !== 'QUEUED' || delivery.action(SEND)?.state === 'RUNNING')) return;
+  if (offer && !isDead(offer)) {
     const trouble = troubleWith(delivery, offer);
     // A hold may be over before the sale is.
     const isPast = send.reason === partlyUnpaidText || offer.status === 'ACCEPTED';
@@ -101,11 +98,8 @@ export function followEndedOffer(delivery: Delivery): void {
   }
   const read = context.database.latestCompleteObservation(accountId, 'steam-trade-offers');
   const alive = read ? offersShown(delivery, read).filter((one) => !isDead(one)) : [];
-  if (read && alive[0] && alive.length === 1) {
-    adopt(delivery, send.id, alive[0], read);
-    return;
-  }
-  tell(endedOfferText(delivery, offer));
+  if (read && alive[0] && alive.length === 1) adopt(delivery, send.id, alive[0], read);
+  else if (offer) tell(endedOfferText(delivery, offer));
 }
 
 /** One step for a sale that was accepted: find the offer and tell CSFloat of it, or send one. */
