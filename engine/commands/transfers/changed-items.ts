@@ -103,14 +103,17 @@ export async function followVoid(
 
 /** The items that their owner has sold, listed or offered elsewhere meanwhile, each with how to free it. */
 function promisedElsewhere(
-  { database }: TransferContext,
-  { command_id: askedBy, account_id: accountId }: TransferBatch,
+  { database, batches }: TransferContext,
+  { command_id: commandId, account_id: accountId }: TransferBatch,
   assets: readonly TransferAsset[],
 ): { localId: string; refusal: string }[] {
+  const asking = { askedBy: commandId };
   return assets.flatMap(({ localId, pendingRetrieval }) => {
-    const asked = [database, accountId, localId, 'account-transfer', { askedBy }] as const;
-    const [taken] = pendingRetrieval ? [] : obstaclesTo(...asked);
-    return taken ? [{ localId, refusal: taken.refusal }] : [];
+    if (pendingRetrieval) return [];
+    const [taken] = obstaclesTo(database, accountId, localId, 'account-transfer', asking);
+    if (!taken) return [];
+    const isReplaced = batches.wasAskedSince(commandId, accountId, localId);
+    return { localId, refusal: isReplaced ? SUPERSEDED_REASON : taken.refusal };
   });
 }
 
