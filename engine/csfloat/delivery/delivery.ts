@@ -60,6 +60,10 @@ const OFFER_WATCHED_EVERY_MS = 2 * 60_000;
 const OFFER_READ_EVERY_MS = 5 * 60_000;
 const DAY_MS = 24 * 3_600_000;
 
+const UNREAD_SALE = 'Refresh this seller trade first';
+const ITEM_NOT_FOUND =
+  'The sold item is not in this Steam inventory, nor in a storage unit that was read. Refresh the inventory and its storage units, or cancel the sale on CSFloat if the item is gone.';
+
 /**
  * Delivers sales. Each press runs one step under the account's lock, from the record and a new
  * read of the trade; nothing that it calls may take that lock again.
@@ -111,13 +115,12 @@ export class CsfloatDeliveryService {
     const sale = ledger.trade(accountId, tradeId);
     const isOpen = sale?.state_word === 'queued' || sale?.state_word === 'pending';
     if (!isOpen || sale.seller_steam_id !== database.account(accountId)?.steam_id64) {
-      throw new Error('Refresh this seller trade first');
+      throw new Error(UNREAD_SALE);
     }
     if (!usableConnection(database, accountId)) throw new Error('Connect CSFloat first');
     const read = database.observation(accountId, sale.observation_id);
-    if (sale.local_id === null || !isCurrent(context, read, FRESH_MS)) {
-      throw new Error('Trade identity or observation is not current');
-    }
+    if (!isCurrent(context, read, FRESH_MS)) throw new Error(UNREAD_SALE);
+    if (sale.local_id === null) throw new Error(ITEM_NOT_FOUND);
     const { listing_id: listingId, asset_id: assetId } = sale;
     const terms = { ...admittedNow(context, accountId, commandId), tradeId, listingId, assetId };
     steps.adoptCommand(commandId, 'CSFLOAT_DELIVER', now());

@@ -334,7 +334,7 @@ test.each([
 
 test('of several sales, one that is not current is refused and the others are delivered', async () => {
   answers['csfloatDelivery.queue'] = (_account: string, id: string, tradeId: string) => {
-    if (tradeId === 'old') throw new Error('Trade identity or observation is not current');
+    if (tradeId === 'old') throw new Error('Refresh this seller trade first');
     return { id };
   };
   answers['csfloatDelivery.acceptQueued'] = new Set(['a']);
@@ -345,7 +345,7 @@ test('of several sales, one that is not current is refused and the others are de
   ];
   expect(await ask({ type: 'csfloat.deliverMany', accountId: 'anna', deliveries })).toEqual({
     queued: ['a', 'c'],
-    refused: [{ tradeId: 'old', reason: 'Trade identity or observation is not current' }],
+    refused: [{ tradeId: 'old', reason: 'Refresh this seller trade first' }],
   });
   expect(calls.filter((call) => call.includes('advance'))).toEqual(['csfloatDelivery.advance c']);
 });
