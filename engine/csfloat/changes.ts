@@ -5,10 +5,9 @@ import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { giveUpUnsent, isCorrected, noteCorrected } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
-import { isHopUnsent } from '#engine/db/work/unsent.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
-import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { errorText } from '#shared/errors.ts';
 import { maskSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -147,7 +146,9 @@ async function send(
     try {
       const record = (answer: MutationAnswer) => {
         change.record(answer, action);
-        giveUpUnsent(context, hop.id);
+        const answered = context.steps.step(hop.id);
+        if (answered && isCorrected(answered))
+          giveUpUnsent(context.database, answered, context.now());
       };
       await runMutation(context, action, () => change.send(credentialRef), { validate, record });
       return 'sent';
@@ -222,34 +223,17 @@ export function followAnswer(
  * Gives up what its trader has corrected. CSFloat may put off only later what is out now, so that is noted
  * on its hop: it would go out again.
  */
-export function noteCorrected(context: CsfloatContext, hops: readonly StepRow[]): void {
-  const { database, steps } = context;
+export function giveUpEarlier(context: CsfloatContext, hops: readonly StepRow[]): void {
+  const { database, steps, now } = context;
   database.transaction(() => {
     for (const { id } of hops) {
       const hop = steps.step(id);
       // The end of an earlier hop may have ended this one.
       if (hop === undefined || isFinalStep(hop)) continue;
-      markCorrected(context, hop);
-      giveUpUnsent(context, id);
+      noteCorrected(database, hop, now());
+      giveUpUnsent(database, hop, now());
     }
   });
-}
-
-function markCorrected(context: CsfloatContext, hop: StepRow): void {
-  const terms: Admitted = { ...termsOf<Admitted>(context, hop), isCorrected: true };
-  context.steps.update(hop.id, { params_json: JSON.stringify(terms) }, context.now());
-}
-
-function giveUpUnsent(context: CsfloatContext, hopId: string): void {
-  const { database, steps, now } = context;
-  const hop = steps.step(hopId);
-  if (hop === undefined || !isHopUnsent(database, hop)) return;
-  if (!termsOf<Admitted>(context, hop).isCorrected) return;
-  const action = actionOf(context, hop);
-  if (action?.state === 'READY') {
-    database.setActionState(action.id, 'FAILED', now(), 'superseded');
-  }
-  steps.end(hop, { state: 'FAILED', reason: SUPERSEDED_REASON }, now());
 }
 
 /** The account's hops of these kinds that were sent and wait for a read, each with its action. */
@@ -295,7 +279,7 @@ export function judgeLeftOut(
     const action = actionOf(context, hop);
     if (action === undefined || !isShown(hop, action)) continue;
     database.transaction(() => {
-      if (isOvertaken(hop)) markCorrected(context, hop);
+      if (isOvertaken(hop)) noteCorrected(database, hop, now());
       // It ends once more, and so does its command.
       const { state } = database.command(hop.command_id) ?? {};
       if (state === 'PARTIAL') database.setCommandState(hop.command_id, 'RUNNING');

@@ -86,8 +86,6 @@ export interface Admitted {
   /** A queued change is not sent with another key than it was reviewed under. */
   generation: number;
   policyVersion: number;
-  /** Its trader has asked for something else since: what CSFloat puts off does not go out again. */
-  isCorrected?: true;
 }
 
 export function admittedNow(

@@ -4,7 +4,7 @@ import { isUnwanted } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { isHopUnsent } from '#engine/db/work/unsent.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
-import { noteCorrected } from './changes.ts';
+import { giveUpEarlier } from './changes.ts';
 import { type Admitted, type CsfloatContext, isCommandStopped, termsOf } from './context.ts';
 
 // A price or an order may be corrected at any time. The newest wish is kept at once, goes out when it is
@@ -36,7 +36,7 @@ export function correct(
   if (latest === undefined) return {};
   const isOut = !isHopUnsent(database, latest);
   if (isOut && isTheSame(latest) && !isUnwanted(database, latest)) return { refusal: onItsWay };
-  noteCorrected(context, open);
+  giveUpEarlier(context, open);
   const left = open.find(({ id }) => {
     const hop = steps.step(id);
     return hop !== undefined && !isFinalStep(hop);

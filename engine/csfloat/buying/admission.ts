@@ -16,7 +16,7 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import type { Fields } from '#shared/json.ts';
 import { writtenDollars } from '#shared/money/written.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
-import { noteCorrected } from '../changes.ts';
+import { giveUpEarlier } from '../changes.ts';
 import { requireConnected } from '../connection.ts';
 import { type Admitted, admittedNow, type CsfloatContext, differentTermsText } from '../context.ts';
 import { isCurrent } from '../evidence.ts';
@@ -313,7 +313,7 @@ export function insert(
   if (corrects !== undefined) params.corrects = corrects;
   return database.transaction(() => {
     if (corrects !== undefined)
-      noteCorrected(context, openHops(context, accountId, kind, targetId));
+      giveUpEarlier(context, openHops(context, accountId, kind, targetId));
     steps.adoptCommand(commandId, kind, now(), authority);
     const hop = steps.insert({
       id: commandId,

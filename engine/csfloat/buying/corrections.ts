@@ -159,9 +159,7 @@ function isEndKnown(context: CsfloatContext, hop: StepRow): boolean {
   const { database } = context;
   const action = actionOf(context, hop);
   const isRefused =
-    hop.kind === 'CSFLOAT_BUY_ORDER_CANCEL' &&
-    hop.state === 'FAILED' &&
-    !isCorrected(database, hop);
+    hop.kind === 'CSFLOAT_BUY_ORDER_CANCEL' && hop.state === 'FAILED' && !isCorrected(hop);
   if (!isRefused || !action || !database.latestAttempt(action.id)) return isFinalStep(hop);
   const book = database.latestCompleteObservation(hop.account_id, 'csfloat-buy-orders');
   return book !== undefined && wouldShowChange(database, action, book);

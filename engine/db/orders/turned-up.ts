@@ -19,10 +19,6 @@ type Asking = Pick<StepRow, 'command_id' | 'account_id' | 'local_id'>;
 
 // An item that was known to be listed when this was asked for would have been refused then. What was
 // asked for later than now is from before the clock was set back, and its time says nothing.
-const HAS_TURNED_UP_SINCE = sql`
-  older.rowid < newer.rowid AND (shown.finished_at >= newer.created_at OR newer.created_at > @now)
-`;
-
 const IN_THE_WAY = sql`
   SELECT listing.venue_order_id
   FROM venue_order AS listing
@@ -34,7 +30,8 @@ const IN_THE_WAY = sql`
   JOIN command AS newer ON newer.id = @command_id
   WHERE listing.account_id = @account_id AND listing.local_id = @local_id
     AND listing.venue = 'steam' AND +listing.side = 'SELL' AND listing.gone_obs IS NULL
-    AND ${HAS_TURNED_UP_SINCE}
+    AND older.rowid < newer.rowid
+    AND (shown.finished_at >= newer.created_at OR newer.created_at > @now)
   LIMIT 1
 `;
 
@@ -120,26 +117,6 @@ const PRICED_BY = sql`
   )
 `;
 
-// Whoever asked for another price since does not want this one, whatever became of the other. Of thousands of
-// listings nearly all were asked for once, and are passed over at once.
-const ASKED_OTHERWISE_SINCE = sql`
-  EXISTS (
-    SELECT 1 FROM command_member AS asked INDEXED BY command_member_account_local
-    CROSS JOIN command AS newer ON newer.id = asked.command_id
-    CROSS JOIN command AS older ON older.id = hop.command_id
-    CROSS JOIN observation AS shown
-      ON shown.account_id = listing.account_id AND shown.id = listing.first_seen_obs
-    WHERE asked.account_id = hop.account_id AND asked.local_id = hop.local_id
-      AND asked.command_id <> hop.command_id
-      AND asked.state <> 'REJECTED' AND newer.kind = 'LIST' AND NOT newer.preparing
-      AND ${HAS_TURNED_UP_SINCE}
-      AND (
-        asked.price_receive_cents <> listing.price_cents
-        OR asked.input_json ->> '$.currency' <> request.params_json ->> '$.currency'
-      )
-  )
-`;
-
 const UNWANTED = sql`
   SELECT hop.*
   FROM venue_order AS listing INDEXED BY order_state_page
@@ -152,7 +129,7 @@ const UNWANTED = sql`
     AND CASE hop.kind
       WHEN 'EDIT_PRICE' THEN hop.params_json ->> '$.isCorrected'
       ELSE request.resolved_by_obs IS NOT NULL
-        AND (hop.params_json ->> '$.isTakenBack' OR ${ASKED_OTHERWISE_SINCE})
+        AND (hop.params_json ->> '$.isTakenBack' OR hop.params_json ->> '$.isCorrected')
     END
 `;
 
@@ -162,8 +139,7 @@ export function unwantedListings(
   accountId: string,
   observationId: number,
 ): StepRow[] {
-  const asked = { accountId, observationId, now: record.now() };
-  return record.statement<[object], StepRow>(UNWANTED).all(asked);
+  return record.statement<[object], StepRow>(UNWANTED).all({ accountId, observationId });
 }
 
 /**

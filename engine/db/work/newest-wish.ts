@@ -20,13 +20,18 @@ const SUPERSEDED = { state: 'FAILED', reason: SUPERSEDED_REASON } as const;
 
 /** Its trader has stopped what this hop is for, or asked for something else since. */
 export function isUnwanted(record: RecordConnection, hop: StepRow): boolean {
-  return isTakenBack(record, hop.command_id) || isCorrected(record, hop);
+  return isTakenBack(record, hop.command_id) || isCorrected(hop);
 }
 
 /** Whether other terms were asked for since, whatever became of them. */
-export function isCorrected(record: RecordConnection, hop: StepRow): boolean {
-  const isNoted = stepParams<{ isCorrected?: boolean }>(hop)?.isCorrected === true;
-  return isNoted || isPriceCorrected(record, hop);
+export function isCorrected(hop: StepRow): boolean {
+  return stepParams<{ isCorrected?: boolean }>(hop)?.isCorrected === true;
+}
+
+/** Notes on a hop that other terms are wanted: its venue may do all the same what it was asked for. */
+export function noteCorrected(record: RecordConnection, hop: StepRow, now: string): void {
+  const params_json = JSON.stringify({ ...stepParams(hop), isCorrected: true });
+  updateStep(record, hop.id, { params_json }, now);
 }
 
 /** The commands that a later one about the same item replaces, and where they sell it, if they do. */
@@ -63,33 +68,22 @@ export function supersedeOlder(
   member: { accountId: string; localId: string },
   now: string,
 ): void {
-  giveUp(record, member, (other) => replaces(record, commandId, other), now);
-  noteCorrectedPrices(record, commandId, member, now);
-}
-
-/** Notes on the price changes that are out that another price is wanted: Steam may make them all the same. */
-function noteCorrectedPrices(
-  record: RecordConnection,
-  commandId: string,
-  { accountId, localId }: { accountId: string; localId: string },
-  now: string,
-): void {
+  const { accountId, localId } = member;
   const hops = record.statement<[string, string], Pick<StepRow, 'id' | 'command_id'>>(OPEN_HOPS);
   for (const { id, command_id: other } of hops.all(accountId, localId)) {
-    const hop = step(record, id);
-    if (hop?.kind !== 'EDIT_PRICE' || !replaces(record, commandId, other)) continue;
-    const both = { commandId, other, accountId, localId };
-    if (record.statement<[object]>(IS_CORRECTION).get(both) === undefined) continue;
-    const params_json = JSON.stringify({ ...stepParams(hop), isCorrected: true });
-    updateStep(record, id, { params_json }, now);
+    const hop = correctsPrice(record, commandId, other, member) ? step(record, id) : undefined;
+    if (hop !== undefined) noteCorrected(record, hop, now);
   }
+  giveUp(record, member, (other) => replaces(record, commandId, other), now);
 }
 
 // Whoever asks again at the same price, in the same money, corrects nothing.
-const IS_CORRECTION = sql`
+const CORRECTS_PRICE = sql`
   SELECT 1 FROM command_member AS correction
   JOIN command_member AS asked
     ON asked.account_id = correction.account_id AND asked.local_id = correction.local_id
+  JOIN command AS newer ON newer.id = correction.command_id
+  JOIN command AS older ON older.id = asked.command_id AND older.rowid < newer.rowid
   WHERE correction.command_id = @commandId AND asked.command_id = @other
     AND correction.account_id = @accountId AND correction.local_id = @localId
     AND (
@@ -97,6 +91,16 @@ const IS_CORRECTION = sql`
       OR correction.input_json ->> '$.currency' <> asked.input_json ->> '$.currency'
     )
 `;
+
+function correctsPrice(
+  record: RecordConnection,
+  commandId: string,
+  other: string,
+  { accountId, localId }: { accountId: string; localId: string },
+): boolean {
+  const both = { commandId, other, accountId, localId };
+  return record.statement<[object]>(CORRECTS_PRICE).get(both) !== undefined;
+}
 
 /**
  * Gives up the earlier prices of an item for which another was refused. Whoever corrects a price no
@@ -109,20 +113,6 @@ export function supersedeOlderPrices(
   now: string,
 ): void {
   giveUp(record, member, (other) => correctsPrice(record, commandId, other, member), now);
-}
-
-function correctsPrice(
-  record: RecordConnection,
-  commandId: string,
-  other: string,
-  { accountId, localId }: { accountId: string; localId: string },
-): boolean {
-  const isPrice = (kind: string) => kind === 'LIST' || kind === 'RELIST' || kind === 'REPRICE';
-  const kinds = kindsInOrder(record, commandId, other);
-  if (kinds === undefined || !isPrice(kinds.older)) return false;
-  if (!isPrice(kinds.newer)) return kinds.newer === 'DELIST';
-  const both = { commandId, other, accountId, localId };
-  return record.statement<[object]>(IS_CORRECTION).get(both) !== undefined;
 }
 
 const LAST_REFUSED_PRICE = sql`
@@ -152,16 +142,6 @@ export function giveUpIfCorrected(record: RecordConnection, hop: StepRow, now: s
   supersedeOlderPrices(record, correctionId, member, now);
 }
 
-/** Whether another price, or none, was taken on for the item of this hop since, whatever became of that. */
-function isPriceCorrected(record: RecordConnection, hop: StepRow): boolean {
-  const { command_id: asked, account_id: accountId, local_id: localId } = hop;
-  if (localId === null) return false;
-  const member = { accountId, localId };
-  return laterCommands(record, asked, member).some((later) =>
-    correctsPrice(record, later, asked, member),
-  );
-}
-
 /** Whether a command, other than the given one, is still to do something with an item. */
 export function isItemAskedFor(
   record: RecordConnection,
@@ -187,11 +167,7 @@ function giveUp(
     for (const { id, command_id: other } of hops.all(accountId, localId)) {
       // The end of an earlier hop may have ended this one.
       const hop = isReplaced(other) ? step(record, id) : undefined;
-      if (hop === undefined || !isHopUnsent(record, hop)) continue;
-      const carried = actionOfHop(record, hop);
-      // What CSFloat has put off gets a new one when its time comes.
-      if (carried && carried.state !== 'FAILED') supersedeAction(record, carried, now);
-      endHop(record, hop, SUPERSEDED, now);
+      if (hop !== undefined) giveUpUnsent(record, hop, now);
     }
     const waiting = record.statement<[string, string], string>(PREPARED).pluck();
     for (const other of waiting.all(accountId, localId)) {
@@ -200,6 +176,15 @@ function giveUp(
       settleCommand(record, other);
     }
   });
+}
+
+/** Gives up a hop for a later wish, if nothing of it is at its venue. */
+export function giveUpUnsent(record: RecordConnection, hop: StepRow, now: string): void {
+  if (!isHopUnsent(record, hop)) return;
+  const carried = actionOfHop(record, hop);
+  // What CSFloat has put off gets a new one when its time comes.
+  if (carried && carried.state !== 'FAILED') supersedeAction(record, carried, now);
+  endHop(record, hop, SUPERSEDED, now);
 }
 
 const LATER = sql`
@@ -242,14 +227,10 @@ const KINDS_IN_ORDER = sql`
   WHERE newer.id = ? AND older.id = ?
 `;
 
-const kindsInOrder = (record: RecordConnection, newer: string, older: string) =>
-  record
-    .statement<[string, string], { newer: string; older: string }>(KINDS_IN_ORDER)
-    .get(newer, older);
-
 /** Without the protection against double listing, an item may be for sale on both venues. */
 function replaces(record: RecordConnection, newer: string, older: string): boolean {
-  const kinds = kindsInOrder(record, newer, older);
+  type Kinds = { newer: string; older: string };
+  const kinds = record.statement<[string, string], Kinds>(KINDS_IN_ORDER).get(newer, older);
   if (kinds === undefined) return false;
   const [here, there] = [REPLACEABLE[kinds.newer], REPLACEABLE[kinds.older]];
   if (here === undefined || there === undefined) return false;

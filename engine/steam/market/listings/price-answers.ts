@@ -13,7 +13,7 @@ import { parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { followAction } from '#engine/db/work/chain-ends.ts';
 import { isOfStoppedCommand } from '#engine/db/work/commands.ts';
-import { isUnwanted } from '#engine/db/work/newest-wish.ts';
+import { isItemAskedFor, isUnwanted } from '#engine/db/work/newest-wish.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
@@ -149,7 +149,11 @@ export class PriceAnswers {
     if (change.step_id === null) return;
     this.steps.update(change.step_id, { deadline_at: later(at, PRICE_EDIT_DEADLINE_MS) }, at);
     const hop = this.steps.step(change.step_id);
-    if (hop && isUnwanted(database, hop)) this.discards.queue(change, 'stopped');
+    if (hop === undefined) return;
+    const { account_id: accountId, local_id: localId, command_id: commandId } = hop;
+    // A delisting may wait for this price, and nobody is to confirm it first.
+    const isInTheWay = isItemAskedFor(database, accountId, localId ?? '', commandId);
+    if (isInTheWay || isUnwanted(database, hop)) this.discards.queue(change, 'stopped');
   }
 
   private coolDown(change: ActionRow, at: string, waitMs: number): void {
