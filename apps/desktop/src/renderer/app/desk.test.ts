@@ -387,6 +387,13 @@ test('"Refresh" says when there was nothing to read', async () => {
   shell.answer({ 'refresh.now': () => ({ a: ['gc-inventory'] }) });
   await desk.run('Refreshing now', () => desk.refreshNow());
   expect(desk.state.status.message).toBe('Refreshing now: done');
+
+  shell.answer({
+    'refresh.now': () => ({}),
+    'refresh.status': () => [{ accountId: 'a', tier: 'ACTIVE', running: false, scopes: [] }],
+  });
+  await desk.run('Refreshing now', () => desk.refreshNow());
+  expect(desk.state.status.message).toBe('Not connected: nothing was read.');
 });
 
 test('"Refresh" names what no venue answered about, and does not call that done', async () => {

@@ -211,10 +211,15 @@ export class Desk extends DeskStore {
     try {
       const read = await engine.refreshNow(accountIds);
       const hasRead = Object.values(read).some((surfaces) => surfaces.length > 0);
-      const unread = describeUnread(await engine.readRefreshStatus(accountIds).catch(() => []));
+      const status = await engine.readRefreshStatus(accountIds).catch(() => []);
+      const unread = describeUnread(status);
       await this.reloadAccounts();
       if (unread) throw new Error(hasRead ? `Refreshed, but ${unread}` : unread);
-      return hasRead ? undefined : 'Nothing new to read. Everything is current or still loading.';
+      if (hasRead) return undefined;
+      // CSFloat may have sold what is for sale of a signed-out account, and waits for its seller.
+      return status.length > 0 && status.every(({ running }) => !running)
+        ? 'Not connected: nothing was read.'
+        : 'Nothing new to read. Everything is current or still loading.';
     } finally {
       this.change({ refreshing: false });
     }
