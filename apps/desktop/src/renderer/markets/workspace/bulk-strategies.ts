@@ -55,6 +55,8 @@ const BID_ALONE = 'that nobody offers on Steam, so bids say little of the worth'
 /** To sell into such bids would give away what a few listings or days more would bring. */
 const BIDS_FAR_BELOW = 'with bids far below what sellers ask';
 
+const UNTOLD = 'whose stickers or phase nobody has told';
+
 /** Steam would take its fee for a sale between the trader's own accounts, and sells nobody their own item. */
 const TAKEN_BY_OWN = 'that one of your own buy orders may take';
 const OWN_UNKNOWN = 'that your own buy orders may take, as they could not be read';
@@ -65,8 +67,15 @@ const ROUGH_RATES_MAY_DIFFER_BY = 2;
 
 export type OwnBuyOrder = Pick<NamedBuyOrder, 'venue' | 'hashName' | 'priceCents' | 'currency'>;
 
-const centsOr = (cents: number | null, skip: string): StrategyOutcome =>
-  cents === null ? { skip } : { cents };
+function intoBid(
+  cents: number | null,
+  lowestAskCents: number | null,
+  none: string,
+): StrategyOutcome {
+  if (cents === null) return { skip: none };
+  const isFarBelow = isFarApart({ highestBidCents: cents, lowestAskCents });
+  return isFarBelow ? { skip: BIDS_FAR_BELOW } : { cents };
+}
 
 export function bookOutcomes(
   id: Exclude<StrategyId, 'float'>,
@@ -93,26 +102,24 @@ export function bookOutcomes(
   }
   // Every account reads the same buy orders, so what one sells into is gone for the others.
   const taken = new Map<string, number>();
-  function fromBook(book: OrderBook, name: string) {
+  function fromBook(book: OrderBook, name: string): StrategyOutcome {
     const { highestBidCents, lowestAskCents: ask, bids, currency } = book;
     if (ask === null && highestBidCents !== null) return { skip: BID_ALONE };
-    if (id !== 'undercut' && highestBidCents !== null && isFarApart(book)) {
-      return { skip: BIDS_FAR_BELOW };
-    }
-    if (id === 'bid') return centsOr(highestBidCents, 'with no buy orders');
     if (id === 'undercut') {
       const stepCents = feeTermsNow(currency).walletIncrementCents ?? 1;
-      return centsOr(ask === null ? null : ask - stepCents, 'with no listing to undercut');
+      return ask === null ? { skip: 'with no listing to undercut' } : { cents: ask - stepCents };
     }
+    if (id === 'bid') return intoBid(highestBidCents, ask, 'with no buy orders');
     const unit = taken.get(name) ?? 0;
     taken.set(name, unit + 1);
-    return centsOr(levelForUnit(bids, unit), 'past what the buy orders take');
+    return intoBid(levelForUnit(bids, unit), ask, 'past what the buy orders take');
   }
   function outcomeOf(row: WorkspaceRow): StrategyOutcome {
     if (row.venue === 'csfloat') return { skip: 'on CSFloat, which has no order book here' };
     const { accountId, marketHashName: name, phase } = row.entry;
     // A ruby would go at the price of the cheapest phase.
     if (phase) return { skip: 'with a phase that its book does not tell apart' };
+    if (row.entry.isUntold) return { skip: UNTOLD };
     const book = name ? books.get(bookKey(accountId, name))?.book : null;
     if (!name || !book) return { skip: 'without a Steam book yet', isBookless: true };
     const currency = currencyOfRow(row, wallets);
@@ -170,6 +177,7 @@ export function floatOutcomes(
     const { paintWear, phase } = row.entry;
     if (paintWear === null) return { skip: 'without a float' };
     if (phase) return { skip: 'with a phase that its curve does not tell apart' };
+    if (row.entry.isUntold) return { skip: UNTOLD };
     const curve = curves.get(curveKey(row));
     const doc = curve?.doc;
     if (!doc) return { skip: `without a ${VENUE_NAME[row.venue]} float curve` };

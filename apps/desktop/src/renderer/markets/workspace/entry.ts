@@ -42,6 +42,8 @@ export interface WorkspaceEntry {
   paintWear: number | null;
   accessories: readonly Accessory[];
   appliedValue?: AppliedValue | null;
+  /** A skin that may be a dear phase or have dear stickers, though nothing here says so. */
+  isUntold: boolean;
   localId: string | null;
   place: { icon: GlyphName; label: string };
   caption?: EntryCaption;
@@ -121,5 +123,8 @@ export function stageListing(listing: ListingRow, isPassing = false): WorkspaceE
 function itemOf(row: HoldingRow | ListingRow) {
   const { accountId, imageUrl, skinPhase: phase, paintWear, localId } = row;
   const { accessories = [], appliedValue } = row;
-  return { accountId, imageUrl, phase, paintWear, accessories, appliedValue, localId };
+  // Of what was for sale before the desk knew the account, Steam's market tells no more than the name.
+  const isKnown = row.defIndex !== null && row.accessories !== undefined;
+  const isUntold = !isKnown && (row.minFloat !== null || row.matchKey === '');
+  return { accountId, imageUrl, phase, paintWear, accessories, appliedValue, isUntold, localId };
 }
