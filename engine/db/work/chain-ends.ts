@@ -121,8 +121,9 @@ export function stopCommand(
         const params_json = JSON.stringify({ ...stepParams(hop), isTakenBack: true });
         updateStep(record, hop.id, { params_json }, now);
       }
-      // The answer to an offer that is out does no harm twice, and without it the items stay held.
-      const isStillOwed = reason !== undefined && hop.offer_id !== null;
+      // The answer to an offer that is out does no harm twice, and without it the items stay held. Who stops
+      // a transfer once more still wants its offer cancelled.
+      const isStillOwed = hop.offer_id !== null && (reason !== undefined || hop.kind === 'CANCEL');
       if (!isStillOwed && isHopUnsent(record, hop)) giveUp(record, hop, now);
     }
   });
