@@ -1,6 +1,7 @@
 import { obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { later } from '#engine/db/instants.ts';
 import { mainInventoryRef } from '#engine/db/reads/surfaces.ts';
+import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { rejectMember } from '#engine/db/work/members.ts';
@@ -9,7 +10,15 @@ import { misplaced } from '#engine/db/work/place-for.ts';
 import type { ReadResult } from '#engine/kernel/context.ts';
 import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import type { TransferContext } from './context.ts';
-import { addRetrieval, endUnsent, retrievalsOf, sendAnew, sendOf, tell } from './hops.ts';
+import {
+  addRetrieval,
+  endUnsent,
+  endUnsentHop,
+  retrievalsOf,
+  sendAnew,
+  sendOf,
+  tell,
+} from './hops.ts';
 import { assetOf } from './planner.ts';
 
 const LATELY_MS = 60_000;
@@ -59,12 +68,14 @@ export async function followItems(
   });
 }
 
-/** For some seconds an item that leaves a storage unit may be shown nowhere. Its retrieval sees to it. */
+/**
+ * For a minute or two an item that leaves a storage unit may be shown nowhere, also once a look has proven
+ * the move unmade. Its retrieval sees to it.
+ */
 function isBeingFetched(context: TransferContext, batch: TransferBatch): boolean {
-  return retrievalsOf(context, batch).some(({ action_id }) => {
-    const state = context.database.action(action_id ?? '')?.state;
-    return state === 'RUNNING' || state === 'AWAITING_OBSERVATION';
-  });
+  return retrievalsOf(context, batch).some(
+    (hop) => !isFinalStep(hop) && context.database.latestAttempt(hop.action_id ?? '') !== undefined,
+  );
 }
 
 /**
@@ -167,7 +178,7 @@ export function leaveOut(
   localId: string,
   reason: string,
 ): void {
-  const { database } = context;
+  const { database, steps, now } = context;
   const { command_id, account_id } = batch;
   const { action } = sendOf(context, batch);
   const terms = database.actionParams<{ give: TransferAsset[] }>(action);
@@ -175,5 +186,10 @@ export function leaveOut(
   database.transaction(() => {
     rejectMember(database, { command_id, account_id, local_id: localId }, reason);
     database.setActionParams(action.id, { ...terms, give });
+    for (const hop of retrievalsOf(context, batch).filter((one) => one.local_id === localId)) {
+      endUnsentHop(context, hop, { error: reason, reason });
+      // The transfer would be told as failed with it.
+      if (hop.state === 'FAILED') steps.update(hop.id, { state: 'STOPPED' }, now());
+    }
   });
 }

@@ -264,23 +264,31 @@ export function overtake(context: TransferContext, reply: Carried | undefined, r
   steps.settle(reply.hop.id, 'STOPPED', null, now(), reason);
 }
 
+interface UnsentEnd {
+  error: string;
+  reason: string;
+}
+
 /**
  * Ends a batch of which Steam has heard no offer. A retrieval that is out is still proven; every
  * other gives its place in the inventory back.
  */
-export function endUnsent(
-  context: TransferContext,
-  batch: TransferBatch,
-  { error, reason }: { error: string; reason: string },
-): void {
-  const { database, steps, now } = context;
-  database.transaction(() => {
+export function endUnsent(context: TransferContext, batch: TransferBatch, end: UnsentEnd): void {
+  context.database.transaction(() => {
     for (const hop of [...retrievalsOf(context, batch), sendOf(context, batch).hop]) {
-      const action = database.action(hop.action_id ?? '');
-      if (action?.state !== 'READY' && action?.state !== 'FAILED') continue;
-      if (action.state === 'READY') database.setActionState(action.id, 'FAILED', now(), error);
-      database.releaseSlot(hop.account_id, action.id, false);
-      if (!isFinalStep(hop)) steps.settle(hop.id, 'STOPPED', null, now(), reason);
+      endUnsentHop(context, hop, end);
     }
   });
+}
+
+export function endUnsentHop(
+  { database, steps, now }: TransferContext,
+  hop: StepRow,
+  { error, reason }: UnsentEnd,
+): void {
+  const action = database.action(hop.action_id ?? '');
+  if (action?.state !== 'READY' && action?.state !== 'FAILED') return;
+  if (action.state === 'READY') database.setActionState(action.id, 'FAILED', now(), error);
+  database.releaseSlot(hop.account_id, action.id, false);
+  if (!isFinalStep(hop)) steps.settle(hop.id, 'STOPPED', null, now(), reason);
 }

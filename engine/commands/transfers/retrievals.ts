@@ -50,12 +50,7 @@ export class Retrievals {
       return false;
     }
     // What the game does not give out keeps no others from being sent.
-    for (const hop of stuck) {
-      database.transaction(() => {
-        steps.update(hop.id, { state: 'STOPPED' }, now());
-        leaveOut(context, batch, hop.local_id ?? '', whyStuck(hop));
-      });
-    }
+    for (const hop of stuck) leaveOut(context, batch, hop.local_id ?? '', whyStuck(hop));
     if (hops.every(isFinalStep)) return true;
     if (!this.isResting(batch) && !context.commands.dispatching().includes(batch.command_id)) {
       // When the record fails, the next settle tries again.

@@ -297,6 +297,18 @@ describe('before the send', () => {
     expect(rig.offer.senderGives).toHaveLength(3);
   });
 
+  test('so is one that a look has proven still inside, though the game has made the move', async () => {
+    rig.world.steam.behaviour.arrange('retrieve-item', 'late');
+    void rig.send({ type: 'transfer.submit', ...rig.request([SKIN, STORED[0] ?? '']) });
+    await rig.clock.forward(MINUTE_MS / 2);
+    // Another transfer has the storage unit looked into, where the item is not any more.
+    const second = COMMAND.replace(/1$/, '2');
+    void rig.send({ type: 'transfer.submit', ...rig.request([STORED[1] ?? ''], second) });
+    await rig.reach('NEEDS_CONFIRMATION');
+    const [first] = trades.offers('ada');
+    expect(first?.senderGives.map(({ id }) => id)).toEqual([SKIN, STORED[0]]);
+  });
+
   test('an item that is used up while another is being fetched does not stop the others', async () => {
     rig.world.steam.behaviour.arrange('retrieve-item', 'silent');
     void rig.send({ type: 'transfer.submit', ...rig.request([SKIN, ...STORED]) });
@@ -898,6 +910,17 @@ describe('while the offer lives', () => {
     expect(rows.map(({ memberState, canStop }) => `${memberState} ${canStop}`)).toEqual(
       Array(4).fill('STOPPED 0'),
     );
+  });
+
+  test('a second stop does not give up what the first one wants cancelled', async () => {
+    await sent();
+    await rig.ask({ type: 'session.signOut', accountId: 'ada' });
+    await rig.ask({ type: 'command.stop', commandId: COMMAND });
+    await rig.clock.forward(MINUTE_MS);
+    await rig.ask({ type: 'command.stop', commandId: COMMAND });
+    await rig.connect();
+    expect(await rig.reach('ENDED')).toBe('Offer cancelled');
+    expect([rig.offer.state, rig.leftovers()]).toEqual([OFFER.cancelled, []]);
   });
 
   test('a cancel is tried until Steam makes it', async () => {
