@@ -82,7 +82,6 @@ import {
   goalOf,
   resolveGoalConflict,
   suspendGoal,
-  upsertDesired,
 } from './work/goals.ts';
 import { supersedeUnsent } from './work/newest-wish.ts';
 import { recoverInterruptedActions } from './work/recovery.ts';
@@ -150,7 +149,6 @@ export class TradingDatabase extends RecordConnection {
   readonly storageUnit = on(this, storageUnit);
 
   readonly createDesiredAction = on(this, createDesiredAction);
-  readonly upsertDesired = on(this, upsertDesired);
   readonly desiredState = on(this, desiredState);
   readonly currentGoals = on(this, currentGoals);
   readonly suspendGoal = on(this, suspendGoal);

@@ -248,20 +248,8 @@ export function currentDesired(record: RecordConnection, action: ActionRow): boo
 /** The terms of an action. One written without terms of its own takes its goal's. */
 export function actionParams<Params = Record<string, unknown>>(
   record: RecordConnection,
-  action: ActionRow,
+  { params_json, desired_id }: ActionRow,
 ): Params {
-  if (action.params_json !== null) return JSON.parse(action.params_json);
-  return desiredParams(record, action) as Params;
-}
-
-/** The terms of an action's goal; for a hop's action, its own. */
-function desiredParams<Params = Record<string, unknown>>(
-  record: RecordConnection,
-  action: ActionRow,
-): Params | null {
-  const text =
-    action.desired_id === null
-      ? action.params_json
-      : desiredState(record, action.desired_id)?.params_json;
-  return text == null ? null : JSON.parse(text);
+  const text = params_json ?? desiredState(record, desired_id ?? '')?.params_json;
+  return JSON.parse(text ?? 'null');
 }

@@ -199,13 +199,6 @@ const LATER = sql`
     )
 `;
 
-const laterCommands = (
-  record: RecordConnection,
-  commandId: string,
-  { accountId, localId }: { accountId: string; localId: string },
-): string[] =>
-  record.statement<[object], string>(LATER).pluck().all({ commandId, accountId, localId });
-
 /**
  * Whether a later command was taken on for the item while this one was still being written, and if so,
  * whether it takes this one's place.
@@ -213,9 +206,10 @@ const laterCommands = (
 export function takenMeanwhile(
   record: RecordConnection,
   commandId: string,
-  member: { accountId: string; localId: string },
+  { accountId, localId }: { accountId: string; localId: string },
 ): 'not' | 'replaced' | 'held' {
-  const later = laterCommands(record, commandId, member);
+  const about = { commandId, accountId, localId };
+  const later = record.statement<[object], string>(LATER).pluck().all(about);
   if (later.length === 0) return 'not';
   return later.some((one) => replaces(record, one, commandId)) ? 'replaced' : 'held';
 }

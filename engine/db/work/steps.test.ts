@@ -3,7 +3,10 @@ import { openTestRecord, putAccount, putItem, rowsOf, type TestRecord } from '..
 import { setActionState } from './actions.ts';
 import { stopCommand } from './chain-ends.ts';
 import { command, insertCommandMember, setCommandMember, setCommandState } from './commands.ts';
+import { stateOf } from './mirror.ts';
 import { resolveAction, reviveRefusedAction } from './resolution.ts';
+import { lastDoneAt } from './steps.ts';
+import { insertStoreLine, setObservedQuantity, storeLines } from './store-lines.ts';
 import {
   hopNow,
   look,
@@ -13,6 +16,7 @@ import {
   sendAction,
   senderOf,
 } from './testing.ts';
+import { transferDetail } from './transfer-details.ts';
 import { WorkSteps } from './work-steps.ts';
 
 let record: TestRecord;
@@ -38,7 +42,7 @@ test.each([
 ] as const)('an action %s with resolution %s shows its hop %s', (state, resolution, hopState) => {
   const hop = putChain(record, 'c1', 'ak', ['LIST'])[0];
   const made = putAction(record, hop, 'CREATE_SELL_LISTING');
-  expect(work.stateOf({ ...made, state, resolution })).toBe(hopState);
+  expect(stateOf({ ...made, state, resolution })).toBe(hopState);
 });
 
 test.each([
@@ -244,10 +248,10 @@ test('open hops are found by their command, kind and target', () => {
   expect(work.openOf('anna', [])).toEqual([]);
   expect(ids(work.openForTarget('anna', 'CSFLOAT_ACCEPT', 'trade'))).toEqual([sale.id]);
 
-  expect(work.lastDoneAt('anna', 'CSFLOAT_ACCEPT', 'trade')).toBeNull();
+  expect(lastDoneAt(record, 'anna', 'CSFLOAT_ACCEPT', 'trade')).toBeNull();
   record.clock.forward(1000);
   work.update(sale.id, { state: 'DONE', offer_id: 'offer' }, now());
-  expect(work.lastDoneAt('anna', 'CSFLOAT_ACCEPT', 'trade')).toBe(now());
+  expect(lastDoneAt(record, 'anna', 'CSFLOAT_ACCEPT', 'trade')).toBe(now());
   expect(work.openForTarget('anna', 'CSFLOAT_ACCEPT', 'trade')).toEqual([]);
 });
 
@@ -271,15 +275,15 @@ test('a transfer and a purchase keep what only they have', () => {
   const seen = look(record, 'steam-trade-offers');
   work.updateTransferDetail(stepId, { accepted_at: now(), accepted_obs: seen });
   work.updateTransferDetail(stepId, {});
-  expect(work.transferDetail(stepId)).toMatchObject({
+  expect(transferDetail(record, stepId)).toMatchObject({
     accepted_obs: seen,
     completed_source_obs: null,
   });
 
   const line = { step_id: stepId, account_id: 'anna', entry_key: 'key', def_index: 1203 };
   const bought = { quantity: 2, unit_price_cents: 249, baseline_quantity: 5, observed_quantity: 0 };
-  work.insertStoreLine({ ...line, ...bought, line_index: 1 });
-  work.insertStoreLine({ ...line, ...bought, line_index: 0 });
-  work.setObservedQuantity(stepId, 1, 2);
-  expect(work.storeLines(stepId).map((row) => row.observed_quantity)).toEqual([0, 2]);
+  insertStoreLine(record, { ...line, ...bought, line_index: 1 });
+  insertStoreLine(record, { ...line, ...bought, line_index: 0 });
+  setObservedQuantity(record, stepId, 1, 2);
+  expect(storeLines(record, stepId).map((row) => row.observed_quantity)).toEqual([0, 2]);
 });

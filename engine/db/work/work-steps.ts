@@ -2,13 +2,12 @@ import { on, RecordStore } from '#engine/db/store.ts';
 import { adoptCommand } from './commands.ts';
 import { endHop } from './hop-ends.ts';
 import { lone, loneStep } from './lone.ts';
-import { mirror, reflectAction, refuse, send, stateOf } from './mirror.ts';
+import { mirror, reflectAction, refuse, send } from './mirror.ts';
 import {
   attachAction,
   hops,
   hopsOf,
   insertStep,
-  lastDoneAt,
   openForTarget,
   openSteps,
   openStepsOf,
@@ -21,8 +20,7 @@ import {
   stepsFor,
   updateStep,
 } from './steps.ts';
-import { insertStoreLine, setObservedQuantity, storeLines } from './store-lines.ts';
-import { insertTransferDetail, transferDetail, updateTransferDetail } from './transfer-details.ts';
+import { insertTransferDetail, updateTransferDetail } from './transfer-details.ts';
 
 /** The hops of commands, as services hold them. */
 export class WorkSteps extends RecordStore {
@@ -41,7 +39,6 @@ export class WorkSteps extends RecordStore {
   readonly open = on(this.record, openSteps);
   readonly openOf = on(this.record, openStepsOf);
   readonly openForTarget = on(this.record, openForTarget);
-  readonly lastDoneAt = on(this.record, lastDoneAt);
   readonly params = stepParams;
 
   readonly update = on(this.record, updateStep);
@@ -49,16 +46,11 @@ export class WorkSteps extends RecordStore {
   readonly settle = on(this.record, settleStep);
   readonly end = on(this.record, endHop);
 
-  readonly stateOf = stateOf;
   readonly reflectAction = on(this.record, reflectAction);
   readonly mirror = on(this.record, mirror);
   readonly refuse = on(this.record, refuse);
   readonly send = on(this.record, send);
 
   readonly insertTransferDetail = on(this.record, insertTransferDetail);
-  readonly transferDetail = on(this.record, transferDetail);
   readonly updateTransferDetail = on(this.record, updateTransferDetail);
-  readonly insertStoreLine = on(this.record, insertStoreLine);
-  readonly storeLines = on(this.record, storeLines);
-  readonly setObservedQuantity = on(this.record, setObservedQuantity);
 }
