@@ -11,6 +11,7 @@ import { currentDesiredState, suspendGoal } from '#engine/db/work/goals.ts';
 import { walletCurrencyOf } from '#shared/money/currencies.ts';
 import type { MarketListing } from '#shared/venues/steam-market.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
+import { nameItemsOfWork } from './named-by-listing.ts';
 import { writeNews } from './news.ts';
 import {
   liveSellSql,
@@ -137,6 +138,7 @@ export function observeSteamListings(
     const waiting = listings.filter(({ bucket }) => bucket === 'PENDING_CONFIRMATION').length;
     reviewPhoneLimit(record, accountId, { startedAt: times.startedAt, waiting });
     followListings(record, accountId, observationId);
+    nameItemsOfWork(record, accountId);
     quarantineDoubles(record, accountId, now);
     return contradictions;
   };

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
+import { Owner } from '#sandbox/steam/owner.ts';
 import { openRig } from '#sandbox/testing.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 
@@ -9,17 +10,21 @@ const MINUTE = 60_000;
 const accountId = 'anna';
 const [USD, JPY] = [1, 8];
 
-/** A rifle has been for sale since before the desk knew its account, and Steam keeps what is for sale. */
-async function openDesk(currency = USD) {
+/**
+ * A rifle has been for sale since before the desk knew its account. Either Steam keeps what is for sale, or its
+ * owner plays, so that the game shows the rifle only later.
+ */
+async function openDesk({ currency = USD, isPlayed = false } = {}) {
   const items = ['101', '102'].map((id) => steamItem(id, 7));
   const rig = openRig(steamAccount(accountId, 1, { items }));
-  const { market } = rig.world;
+  const { market, steam } = rig.world;
   const account = market.account(accountId);
-  account.keepsItems = true;
+  account.keepsItems = !isPlayed;
   account.confirms = { listings: false, lowerPrices: 'phone', buyOrders: false };
   account.wallet.currency = currency;
   const { id: listingId } = market.list(accountId, { assetId: '101', priceCents: 100_000 });
   await rig.clock.forward(60 * MINUTE);
+  new Owner(steam, accountId).play(isPlayed);
   await rig.connect();
   await rig.clock.forward(6 * MINUTE);
 
@@ -66,7 +71,7 @@ async function openDesk(currency = USD) {
 test.each([USD, JPY])(
   'a listing from before the desk knew the account is priced anew in place, taken off and put back (currency %i)',
   async (currency) => {
-    const { rig, market, listingId, listing, submit, held, work } = await openDesk(currency);
+    const { rig, market, listingId, listing, submit, held, work } = await openDesk({ currency });
     expect(await held()).toEqual([
       ['7::4:', 1],
       ['AK-47', 1],
@@ -109,6 +114,21 @@ test('a lower price for such a listing can be stopped, and one that sells first 
   await rig.clock.forward(60 * MINUTE);
   expect(state(later)).toBe('SOLD');
   expect(await listing()).toBeUndefined();
+});
+
+test('a price that was asked for before the game showed the item still counts as asked for it', async () => {
+  const { rig, listingId, listing, submit, state } = await openDesk({ isPlayed: true });
+  const lower = await submit('REPRICE', listingId, 90_000);
+  await rig.clock.forward(MINUTE);
+  new Owner(rig.world.steam, accountId).play(false);
+  await rig.until(() => rig.localIdOf('101'));
+  await rig.ask({ type: 'market.sync', accountId });
+  const { localId } = (await listing()) ?? {};
+  expect(localId).toBe(rig.localIdOf('101'));
+  await expect(submit('REPRICE', localId ?? '', 80_000)).rejects.toThrow('waits for its confirm');
+  await rig.ask({ type: 'command.stop', commandId: lower });
+  await rig.clock.forward(10 * MINUTE);
+  expect([state(lower), (await listing())?.pendingPriceChange]).toEqual(['STOPPED', null]);
 });
 
 test('a trading card is no item of the game, whatever its number, and can be taken off the market', async () => {
