@@ -114,9 +114,8 @@ export class MarketClient implements MarketPort {
   async getWallet(accountId: string): Promise<MarketWallet> {
     const asked = { ...FROM_MARKET, url: `${MARKET}/`, timeoutMs: TIMEOUT_MS, checkRedirect };
     const look = (session: WebSession) => this.web.getPage(session, asked);
-    const { status, body } = await this.web.read(accountId, look, isVisitorsPage);
-    if (!isSuccess(status)) throw new Error(`wallet market page failed: HTTP ${status}`);
-    const wallet = await this.walletOf(accountId, body);
+    const page = await this.web.read(accountId, look, isVisitorsPage);
+    const wallet = await this.walletOf(accountId, page);
     const isStated = wallet.marketMinimumCents !== undefined || wallet.incrementCents !== undefined;
     const steps = isStated ? {} : await this.billingSteps(accountId, wallet.currency);
     return { ...wallet, ...steps, observedAt: this.clock.now().toISOString() };
@@ -223,9 +222,13 @@ export class MarketClient implements MarketPort {
   }
 
   /** Nothing can be sold without a wallet, so where the market's page tells none, the billing page is asked. */
-  private async walletOf(accountId: string, page: string): Promise<PageWallet> {
+  private async walletOf(
+    accountId: string,
+    { status, body }: Pick<WebResponse, 'status' | 'body'>,
+  ): Promise<PageWallet> {
     try {
-      return readWalletPage(page);
+      if (!isSuccess(status)) throw new Error(`wallet market page failed: HTTP ${status}`);
+      return readWalletPage(body);
     } catch (error) {
       if (errorText(error).includes(NO_WALLET)) throw error;
       return this.billing(accountId)
