@@ -91,7 +91,8 @@ export class ItemCatalogue implements KnownItems {
     return this.catalogue.learn(
       told.map(({ matchKey: key, marketName, neverTrades }) => {
         const category = this.#categoryOf(key);
-        return [{ key, marketName, category, ...(neverTrades && { marketable: false }) }];
+        const phase = this.#phaseOf(key, marketName);
+        return [{ key, marketName, category, phase, ...(neverTrades && { marketable: false }) }];
       }),
     );
   }
@@ -101,6 +102,17 @@ export class ItemCatalogue implements KnownItems {
     const definition = key.slice(0, key.indexOf(':') + 1);
     const alike = this.catalogue.allEntries().find((entry) => entry.key.startsWith(definition));
     return alike?.category ?? '';
+  }
+
+  /** The market sells all phases under one name. A paint that other knives have is the same phase there. */
+  #phaseOf(key: string, marketName: string): string | null {
+    if (!marketName.includes('Doppler')) return null;
+    const paintOf = (matchKey: string) => matchKey.split(':')[1];
+    const paint = paintOf(key);
+    const alike = this.catalogue
+      .allEntries()
+      .find((one) => one.phase && paintOf(one.key) === paint);
+    return alike?.phase ?? `Paint ${paint}`;
   }
 
   /**

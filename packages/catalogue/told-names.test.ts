@@ -137,3 +137,21 @@ test('a skin that no list names is called what Steam calls a copy of it, in ever
   expect(await items.nameAsVenuesDo(ask)).toBe(false);
   expect(ask).toHaveBeenCalledOnce();
 });
+
+test('the phases of a new knife are told apart, though Steam calls them all the same', async () => {
+  const items = await openItems();
+  const [known] = itemsNamed('★ Flip Knife | Doppler').catalogue.allEntries();
+  const entries = [{ ...known!, key: '505:415:3:', phase: 'Ruby' }];
+  items.catalogue.adopt({ revision: '2', fetchedAt: '', etag: null, entries, collections: [] });
+  const keys = ['599:415:3:', '599:1999:3:'];
+  const phases = () => keys.map((matchKey) => enrich(items, { matchKey }).skinPhase);
+  phases();
+  await items.nameAsVenuesDo(async () =>
+    keys.map((matchKey) => ({
+      matchKey,
+      marketName: '★ Talon | Doppler (Factory New)',
+      neverTrades: 0,
+    })),
+  );
+  expect(phases()).toEqual(['Ruby', 'Paint 1999']);
+});

@@ -21,11 +21,12 @@ export interface ToldName {
   key: string;
   marketName: string;
   category: string;
+  phase?: string | null;
   marketable?: boolean;
 }
 
 export function entryTold(told: ToldName): CatalogueEntry {
-  const { key, marketName, category, marketable = null } = told;
+  const { key, marketName, category, phase = null, marketable = null } = told;
   const marketHashNameBase = stripWearSuffix(marketName);
   return {
     key,
@@ -35,7 +36,7 @@ export function entryTold(told: ToldName): CatalogueEntry {
     marketable,
     rarity: null,
     collectionId: null,
-    phase: null,
+    phase,
     minFloat: null,
     maxFloat: null,
     image: null,

@@ -27,14 +27,8 @@ import {
 import { BothSides, NoteChips, PriceFields, VenueChoice } from './controls.tsx';
 import type { StrategyView } from './hand-over.ts';
 import { pricing, type Wallets } from './pricing.ts';
-import {
-  bulkCurrencyOf,
-  bulkVenueOf,
-  isShown,
-  isStranded,
-  pickedRows,
-  type WorkspaceRow,
-} from './staging.ts';
+import { isShown, type WorkspaceRow } from './staged-row.ts';
+import { bulkCurrencyOf, bulkVenueOf, isStranded, pickedRows } from './staging.ts';
 import { appliedCaption, STRATEGIES, type StrategyId } from './strategies.ts';
 import { BulkStrategyLine } from './strategy-controls.tsx';
 import type { WorkspaceHandle } from './use-workspace.ts';

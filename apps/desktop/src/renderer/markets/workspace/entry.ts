@@ -5,6 +5,7 @@ import { selectionKey } from '../../inventory/selection.ts';
 import type { GlyphName } from '../../kit/icon.tsx';
 import { VENUE_ID, type VenueId } from '../../lib/marketplaces.ts';
 import { formatAmount } from '../../lib/money/format.ts';
+import { withoutWear } from '../../lib/words/items.ts';
 import {
   locationLabel,
   STEAM_PRICE_CHANGE,
@@ -125,6 +126,7 @@ function itemOf(row: HoldingRow | ListingRow) {
   const { accessories = [], appliedValue } = row;
   // Of what was for sale before the desk knew the account, Steam's market tells no more than the name.
   const isKnown = row.defIndex !== null && row.accessories !== undefined;
-  const isUntold = !isKnown && (row.minFloat !== null || row.matchKey === '');
+  const marketName = row.marketHashName ?? '';
+  const isUntold = !isKnown && marketName !== withoutWear(marketName);
   return { accountId, imageUrl, phase, paintWear, accessories, appliedValue, isUntold, localId };
 }

@@ -1,7 +1,7 @@
 import type { VenueId } from '../../lib/marketplaces.ts';
 import type { WorkspaceEntry } from './entry.ts';
 import type { IntentBatch } from './intents.ts';
-import type { WorkspaceRow } from './staging.ts';
+import type { WorkspaceRow } from './staged-row.ts';
 
 /** An automatic seller that lists an item and keeps repricing it. */
 export interface StrategyOption {

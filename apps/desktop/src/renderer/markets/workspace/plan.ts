@@ -11,7 +11,8 @@ import {
   strategyOf,
 } from './hand-over.ts';
 import { currencyOfRow, priceOf, typedPricing, type Wallets } from './pricing.ts';
-import { listsOn, type WorkspaceRow } from './staging.ts';
+import type { WorkspaceRow } from './staged-row.ts';
+import { listsOn } from './staging.ts';
 
 /** What a press on the row's send does. */
 export type RowPlan =

@@ -3,8 +3,8 @@ import { noteWalletSteps } from '../../lib/money/fee-terms.ts';
 import { listing } from '../../testing/listings.ts';
 import { stageListing } from './entry.ts';
 import { priceOf, pricing, pricingOf } from './pricing.ts';
+import { seed } from './staged-row.ts';
 import { stagedMarks, stagedUnits } from './staged-units.ts';
-import { seed } from './staging.ts';
 import { entry, played, staged, WALLETS } from './testing.ts';
 
 afterEach(() => noteWalletSteps([]));

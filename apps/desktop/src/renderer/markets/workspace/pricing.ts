@@ -58,6 +58,10 @@ export interface PricingResult {
 
 export type Wallets = readonly Pick<ViewAccount, 'accountId' | 'currency' | 'isOutOfView'>[];
 
+export function accountsOutOfView(wallets: Wallets): Set<string> {
+  return new Set(wallets.flatMap((one) => (one.isOutOfView ? one.accountId : [])));
+}
+
 const CSFLOAT_MINIMUM_CENTS = 3;
 
 const NOT_A_PRICE: PricingNote = { tone: 'warn', short: null, text: 'Not a price.' };

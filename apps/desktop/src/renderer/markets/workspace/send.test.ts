@@ -8,7 +8,7 @@ import { NO_STRATEGY_VIEW } from './hand-over.ts';
 import { LIST_INTENT, type ListingIntent, REPRICE_INTENT } from './intents.ts';
 import { planOf } from './plan.ts';
 import { list } from './send.ts';
-import { isShown } from './staging.ts';
+import { isShown } from './staged-row.ts';
 import { entry, staged, WALLETS } from './testing.ts';
 import { operationsOn } from './use-workspace.ts';
 

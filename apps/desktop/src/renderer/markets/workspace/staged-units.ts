@@ -4,7 +4,7 @@ import type { VenueId } from '../../lib/marketplaces.ts';
 import { feeTermsNow } from '../../lib/money/fee-terms.ts';
 import { formatAmount, formatConverted } from '../../lib/money/format.ts';
 import { buyerCentsOf, currencyOfRow, type Wallets } from './pricing.ts';
-import { isShown, type WorkspaceRow } from './staging.ts';
+import { isShown, type WorkspaceRow } from './staged-row.ts';
 
 /** A staged item as a float curve sees it. */
 export interface StagedUnit {

@@ -1,5 +1,6 @@
 import { createStore } from '../../lib/store.ts';
-import { EMPTY, isShown, type WorkspaceRow, type WorkspaceState } from './staging.ts';
+import { isShown, type WorkspaceRow } from './staged-row.ts';
+import { EMPTY, type WorkspaceState } from './staging.ts';
 
 const KEPT = 'kestrova.staged';
 

@@ -1,37 +1,20 @@
 import type { VenueId } from '../../lib/marketplaces.ts';
 import { parseMoney } from '../../lib/money/format.ts';
 import type { WorkspaceEntry } from './entry.ts';
-import { currencyOfRow, dollars, type Figure, type Money, type Wallets } from './pricing.ts';
+import { accountsOutOfView, dollars, type Figure, type Money, type Wallets } from './pricing.ts';
+import {
+  asked,
+  inWallet,
+  isShown,
+  moneyOn,
+  restage,
+  routed,
+  type StagedFigure,
+  seed,
+  UNPRICED,
+  type WorkspaceRow,
+} from './staged-row.ts';
 import type { AppliedStrategy } from './strategies.ts';
-
-/** A figure and what it counts in. In other money it would be another price. */
-interface StagedFigure extends Figure {
-  money: Money | null;
-}
-
-export interface WorkspaceRow extends StagedFigure {
-  key: string;
-  entry: WorkspaceEntry;
-  venues: readonly VenueId[];
-  venue: VenueId;
-  isAsked?: boolean;
-  /** Priced by its own controls, so a price for every row passes it by. */
-  ownPrice: boolean;
-  /** The marketplace that its price was worked out for; none for a figure that a person typed. */
-  workedFor: VenueId | null;
-  ownVenue: boolean;
-  /** Grows with each send: by one for what is sent, by two for what stays. Left out, it is 0. */
-  behind?: number;
-  /** A handed row is out of sight until its send is answered. */
-  state: 'ready' | 'handed' | 'refused';
-  /** Why it was refused. */
-  detail: string | null;
-  /** The command that it was handed over with. */
-  commandId?: string;
-  /** Null: it chose to have none. Left out: it chose nothing. */
-  listingStrategy?: string | null;
-  ownListingStrategy: boolean;
-}
 
 /** A listing strategy for every row, or with no id none for every row. */
 export interface BulkListingStrategy {
@@ -57,10 +40,10 @@ export interface WorkspaceState {
   bulk: WorkspaceBulk;
 }
 
-/** What a buyer would pay, and how the row stood for which it was worked out. */
-export interface WorkedPrice extends StagedFigure {
+/** What a buyer would pay, and the row as it stood when that was worked out. */
+export interface WorkedPrice {
   cents: number;
-  venue: VenueId;
+  row: WorkspaceRow;
 }
 
 export type StagingAction =
@@ -97,54 +80,10 @@ export const BULK_EMPTY: WorkspaceBulk = {
 
 export const EMPTY: WorkspaceState = { rows: [], open: false, bulk: BULK_EMPTY };
 
-export function isShown({ state }: WorkspaceRow): boolean {
-  return state !== 'handed';
-}
-
-/** It has a price of its own, and not only the one that its item is listed at. */
-export function isTyped({ price, entry }: Pick<WorkspaceRow, 'price' | 'entry'>): boolean {
-  return price !== '' && price !== entry.seed?.price;
-}
-
 /** Without a row to show, an open workspace has no dock. */
 export function isUnfolded({ open, rows }: WorkspaceState): boolean {
   return open && rows.some(isShown);
 }
-
-function firstVenue({ venues }: WorkspaceEntry): VenueId {
-  return venues.includes('steam') ? 'steam' : (venues[0] ?? 'steam');
-}
-
-export function seed(entry: WorkspaceEntry): WorkspaceRow {
-  return {
-    key: entry.key,
-    entry,
-    venues: entry.venues,
-    venue: firstVenue(entry),
-    ...(entry.seed ?? { price: '', basis: 'receive', money: null }),
-    ownPrice: false,
-    workedFor: null,
-    ownVenue: false,
-    state: 'ready',
-    detail: null,
-    ownListingStrategy: false,
-  };
-}
-
-function restage(row: WorkspaceRow, entry: WorkspaceEntry, wallets: Wallets): WorkspaceRow {
-  // A figure that only said what the listing stood at would now read as a new price to send.
-  const { seed: opened } = row.entry;
-  const isUntouched = !row.isAsked && row.price === opened?.price && row.basis === opened.basis;
-  const newer = inWallet(
-    { ...row, ...(isUntouched && entry.seed), entry, venues: entry.venues },
-    wallets,
-  );
-  return entry.venues.includes(row.venue)
-    ? newer
-    : { ...routed(newer, firstVenue(entry), wallets), ...UNPRICED, ownVenue: false };
-}
-
-const UNPRICED = { price: '', ownPrice: false, workedFor: null };
 
 /** Every row was sent to a marketplace that does not take this one. What was asked for there is no price for another. */
 export function isStranded(
@@ -152,25 +91,6 @@ export function isStranded(
   { venue }: Pick<WorkspaceBulk, 'venue'>,
 ): boolean {
   return venue !== null && !ownVenue && !venues.includes(venue);
-}
-
-/** A figure does not follow its row into another currency: 10.00 in dollars is no 10.00 in yen. */
-function inMoney(row: WorkspaceRow, money: Money): WorkspaceRow {
-  return row.money === money ? row : { ...row, money, ...UNPRICED };
-}
-
-/** Nor does what one marketplace pays follow it to another, where the item may go for a third more. */
-function routed(row: WorkspaceRow, venue: VenueId, wallets: Wallets): WorkspaceRow {
-  const isOfOther = row.workedFor !== null && row.workedFor !== venue;
-  const moved = { ...row, venue, ...(isOfOther && UNPRICED) };
-  return inMoney(moved, moneyOn(row, venue, wallets));
-}
-
-/** Steam may have changed the wallet's currency. One that is only known now is what the figure was typed in. */
-function inWallet(row: WorkspaceRow, wallets: Wallets): WorkspaceRow {
-  const money = moneyOn(row, row.venue, wallets);
-  if (row.money === money) return row;
-  return typeof row.money === 'number' ? inMoney(row, money) : { ...row, money };
 }
 
 export function listsOn({ venues }: Pick<BulkListingStrategy, 'venues'>, venue: VenueId): boolean {
@@ -181,17 +101,12 @@ export function bulkVenueOf({ bulk, rows }: WorkspaceState): VenueId {
   return bulk.venue ?? (rows.some(({ venues }) => venues.includes('steam')) ? 'steam' : 'csfloat');
 }
 
-function moneyOn(row: WorkspaceRow, venue: VenueId, wallets: Wallets): Money {
-  const there = venue === row.venue ? row : { ...row, venue, money: null };
-  return currencyOfRow(there, wallets) ?? row.entry.accountId;
-}
-
 /**
  * The rows that a price for every row is for: those staged last on the accounts in view. What stayed behind
  * when others were sent may be worth a hundred times as much, or not be meant for sale now.
  */
 export function pickedRows({ rows }: WorkspaceState, wallets: Wallets): WorkspaceRow[] {
-  const hidden = new Set(wallets.flatMap((one) => (one.isOutOfView ? one.accountId : [])));
+  const hidden = accountsOutOfView(wallets);
   const inView = rows.filter((row) => isShown(row) && !hidden.has(row.entry.accountId));
   const least = inView.reduce((low, { behind = 0 }) => Math.min(low, behind), Infinity);
   return inView.filter(({ behind = 0 }) => behind === least);
@@ -233,10 +148,8 @@ export function reduceStaging(
 }
 
 function inWallets(state: WorkspaceState, wallets: Wallets): WorkspaceState {
-  const rows = state.rows.map((row) => inWallet(row, wallets));
-  if (rows.every((row, at) => row === state.rows[at])) return state;
-  const next = { ...state, rows };
-  return typeof state.bulk.money === 'string'
+  const next = mapped(state, (row) => inWallet(row, wallets));
+  return next !== state && typeof state.bulk.money === 'string'
     ? withBulk(next, { money: bulkMoneyOf(next, wallets) })
     : next;
 }
@@ -259,16 +172,8 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
         among(action.keys),
         () => ({ state: 'refused', detail: action.reason }),
       );
-    case 'price': {
-      const { price, basis } = action;
-      return changed(state, among([action.key]), () => ({
-        price,
-        basis,
-        isAsked: true,
-        ownPrice: true,
-        workedFor: null,
-      }));
-    }
+    case 'price':
+      return changed(state, among([action.key]), () => ({ ...asked(action), ownPrice: true }));
     case 'venue':
       return changed(state, among([action.key]), (row) => ({
         ...routed(row, action.venue, wallets),
@@ -327,13 +232,21 @@ function among(keys: readonly string[]): RowTest {
   return ({ key }) => wanted.has(key);
 }
 
+/** Where each row stays the same one, so does the state, and nothing is drawn anew. */
+function mapped(
+  state: WorkspaceState,
+  change: (row: WorkspaceRow) => WorkspaceRow,
+): WorkspaceState {
+  const rows = state.rows.map(change);
+  return rows.every((row, at) => row === state.rows[at]) ? state : { ...state, rows };
+}
+
 function changed(
   state: WorkspaceState,
   isMeant: RowTest,
   change: (row: WorkspaceRow) => Partial<WorkspaceRow>,
 ): WorkspaceState {
-  const rows = state.rows.map((row) => (isMeant(row) ? { ...row, ...change(row) } : row));
-  return { ...state, rows };
+  return mapped(state, (row) => (isMeant(row) ? { ...row, ...change(row) } : row));
 }
 
 function without(state: WorkspaceState, keys: readonly string[]): WorkspaceState {
@@ -347,13 +260,12 @@ function handed(
   commandIds?: ReadonlyMap<string, string>,
 ): WorkspaceState {
   const isSent = among(keys);
-  const rows = state.rows.map((row): WorkspaceRow => {
+  return mapped(state, (row) => {
     const { key, behind = 0 } = row;
     if (!isSent(row)) return { ...row, behind: behind + 2 };
     const commandId = commandIds?.get(key);
     return { ...row, behind: behind + 1, state: 'handed', detail: null, commandId };
   });
-  return { ...state, rows };
 }
 
 function withBulk(state: WorkspaceState, change: Partial<WorkspaceBulk>): WorkspaceState {
@@ -380,7 +292,6 @@ function staged(
   return { rows: [...rows.values()], open: true, bulk };
 }
 
-/** A row that nothing has changed for stays the same one, and is not drawn anew. */
 function listed(
   state: WorkspaceState,
   entries: readonly WorkspaceEntry[],
@@ -388,12 +299,11 @@ function listed(
 ): WorkspaceState {
   const factsOf = (entry: WorkspaceEntry) => JSON.stringify([entry.listed, entry.heldUntil]);
   const newer = new Map(entries.map((entry) => [entry.key, entry]));
-  const rows = state.rows.map((row) => {
+  return mapped(state, (row) => {
     const entry = newer.get(row.key);
     const isSame = !entry || !isShown(row) || factsOf(entry) === factsOf(row.entry);
     return isSame ? row : restage(row, entry, wallets);
   });
-  return rows.every((row, at) => row === state.rows[at]) ? state : { ...state, rows };
 }
 
 /** A row that comes later goes where every row was sent. */
@@ -408,7 +318,7 @@ function spread(
   picked: readonly WorkspaceRow[],
   isFree: RowTest,
 ): WorkspaceState {
-  const { price, basis, money } = state.bulk;
+  const { price, money } = state.bulk;
   const takes = (row: WorkspaceRow) => isShown(row) && isFree(row) && !isStranded(row, state.bulk);
   const meant = picked.filter(takes);
   const taking = new Set(meant.filter((row) => row.money === money));
@@ -419,7 +329,7 @@ function spread(
       passedBy: isBlank ? 0 : state.rows.filter(takes).length - meant.length,
     }),
     (row) => taking.has(row),
-    () => ({ price, basis, isAsked: true, ownPrice: false, workedFor: null }),
+    () => asked(state.bulk),
   );
 }
 
@@ -450,21 +360,15 @@ function priced(
   prices: ReadonlyMap<string, WorkedPrice>,
 ): WorkspaceState {
   const kept: string[] = [];
-  const rows = state.rows.map((row): WorkspaceRow => {
+  const next = mapped(state, (row) => {
     const worked = prices.get(row.key);
     if (worked === undefined || !isShown(row)) return row;
+    const { cents, row: before } = worked;
     const isAsBefore = (['venue', 'price', 'basis', 'money'] as const).every(
-      (is) => worked[is] === row[is],
+      (is) => before[is] === row[is],
     );
     if (isAsBefore) {
-      return {
-        ...row,
-        price: dollars(worked.cents),
-        basis: 'buyer',
-        isAsked: true,
-        ownPrice: false,
-        workedFor: row.venue,
-      };
+      return { ...row, ...asked({ price: dollars(cents), basis: 'buyer' }, row.venue) };
     }
     kept.push(row.key);
     return row;
@@ -477,5 +381,5 @@ function priced(
           priced: applied.priced - kept.length,
           skipped: [...applied.skipped, ['changed meanwhile', kept]],
         };
-  return withBulk({ ...state, rows }, { price: '', skipped: 0, passedBy: 0, applied: counted });
+  return withBulk(next, { price: '', skipped: 0, passedBy: 0, applied: counted });
 }

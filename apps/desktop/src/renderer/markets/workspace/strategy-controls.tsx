@@ -4,7 +4,8 @@ import { Tip } from '../../kit/tip.tsx';
 import { VENUE_NAME, type VenueId } from '../../lib/marketplaces.ts';
 import { formatAmount, formatTick } from '../../lib/money/format.ts';
 import type { CurrentStrategy, RowStrategy, StrategyOption, StrategyPreview } from './hand-over.ts';
-import { type BulkListingStrategy, listsOn, type WorkspaceRow } from './staging.ts';
+import type { WorkspaceRow } from './staged-row.ts';
+import { type BulkListingStrategy, listsOn } from './staging.ts';
 
 const NO_STRATEGY = '';
 const KEEP_STRATEGY = '\0keep';

@@ -4,13 +4,8 @@ import { withItemNamed } from '../../inventory/named-items.ts';
 import { invoke } from '../../lib/engine.ts';
 import type { Wallets } from './pricing.ts';
 import { staged } from './staged.ts';
-import {
-  EMPTY,
-  isUnfolded,
-  reduceStaging,
-  type WorkspaceRow,
-  type WorkspaceState,
-} from './staging.ts';
+import type { WorkspaceRow } from './staged-row.ts';
+import { EMPTY, isUnfolded, reduceStaging, type WorkspaceState } from './staging.ts';
 
 const KEPT = 'kestrova.unsent';
 

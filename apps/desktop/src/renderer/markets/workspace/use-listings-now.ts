@@ -7,8 +7,8 @@ import { readHoldingListings } from '../listings/holding-listings.ts';
 import { type ListingRow, listingKey, onListingsChange } from '../listings/listing.ts';
 import { stageListing } from './entry.ts';
 import { keysWithPriceAsked } from './new-price.ts';
-import type { Wallets } from './pricing.ts';
-import { isShown } from './staging.ts';
+import { accountsOutOfView, type Wallets } from './pricing.ts';
+import { isShown } from './staged-row.ts';
 import type { WorkspaceHandle } from './use-workspace.ts';
 
 function questionOf({ state }: WorkspaceHandle) {
@@ -43,7 +43,7 @@ export function useListingsNow(workspace: WorkspaceHandle, wallets: Wallets): vo
   useEffect(() => {
     const pricedKeys = keysWithPriceAsked(work);
     // Work is known only of the accounts in view. For the others the engine has the last word.
-    const hidden = new Set(wallets.flatMap((one) => (one.isOutOfView ? one.accountId : [])));
+    const hidden = accountsOutOfView(wallets);
     const entries = listings.map((listing) =>
       stageListing(listing, itemIsBusy(pricedKeys, listing) || hidden.has(listing.accountId)),
     );

@@ -26,7 +26,8 @@ import { type PlannedRow, planOf } from './plan.ts';
 import { walkPrices } from './price-keys.ts';
 import { DockRow } from './row.tsx';
 import { list } from './send.ts';
-import { isShown, isTyped, isUnfolded } from './staging.ts';
+import { isShown, isTyped } from './staged-row.ts';
+import { isUnfolded } from './staging.ts';
 import { useListingsNow } from './use-listings-now.ts';
 import type { WorkspaceHandle } from './use-workspace.ts';
 
