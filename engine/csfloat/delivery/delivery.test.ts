@@ -96,6 +96,25 @@ test('a sale whose acceptance waits for a look at CSFloat is accepted after it, 
   expect(hops(id)).toEqual(['ACCEPT DONE', expect.stringMatching(/^SEND QUEUED: .* accepted/)]);
 });
 
+test.each(['limited', 'down', 'lost'] as const)(
+  'a press that CSFloat tells nothing of the sale for goes on by itself, a step for each (%s)',
+  async (fault) => {
+    const { rig, csfloat, web, sends, press, look, submit, hops } = await accepted();
+    const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '102', 500).id);
+    await look();
+    web.arrange('csfloat-trade', fault);
+    const id = await submit({ type: 'csfloat.deliver', tradeId: sale.id });
+    expect([sale.state, hops(id)]).toEqual(['queued', [expect.stringMatching(/^ACCEPT RETRYING/)]]);
+    await rig.until(() => sale.state === 'pending', 3 * MINUTE_MS);
+    web.arrange('csfloat-trade', fault);
+    await press();
+    expect(sends).toEqual([]);
+    await rig.until(() => sends.length > 0, 3 * MINUTE_MS);
+    await rig.clock.forward(10 * MINUTE_MS);
+    expect([sends.length, hops(id)[1]]).toEqual([1, expect.stringMatching(/^SEND QUEUED/)]);
+  },
+);
+
 test('an offer that the seller has sent by hand is the delivery, before CSFloat knows of it', async () => {
   const { rig, trades, sale, offers, sends, press, look, restart, view } = await accepted();
   const wanted = async () =>

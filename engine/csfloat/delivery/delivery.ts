@@ -135,6 +135,7 @@ export class CsfloatDeliveryService {
     await this.context.locks.run(delivery.accountId, () =>
       blocking(delivery, () => this.step(delivery)),
     );
+    this.schedule(delivery.accountId);
   }
 
   /** With `repeated`, the hop of an earlier press, nothing that goes beyond it. */
@@ -152,7 +153,6 @@ export class CsfloatDeliveryService {
       await deliverPending(delivery, sale, () => readSale(delivery, this.trades));
     } else throw new Error(`CSFloat trade state ${state} needs review`);
     endStopped(this.context, delivery.accountId, ['CSFLOAT_DELIVER']);
-    this.schedule(delivery.accountId);
   }
 
   /** Reads the sale anew and answers it, unless it has ended: then the delivery ends with it. */
