@@ -2,6 +2,7 @@ import type { RefusedMember, SubmitAnswer } from '#shared/answers/commands.ts';
 import { withItemNamed } from '../../inventory/named-items.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import type { Outbox, OutboxItem } from '../../work/outbox.ts';
+import { refusalOf } from './fates.ts';
 import {
   LISTING_STRATEGY_KIND,
   type ListingStrategyExtension,
@@ -34,38 +35,34 @@ export function list(targets: readonly PlannedRow[], sender: Sender): void {
       ]
     : prices;
   // No answer would ever come for a row that is in no command, so it stays in sight.
-  const covered = new Set(batches.flatMap(({ keys }) => keys));
-  const going = rows.filter(({ row }) => covered.has(row.key));
-  const items = new Map(going.map((planned) => [planned.row.key, outboxItem(planned, view)]));
-  const named = (error: unknown) => {
-    throw new Error(withItemNamed(sentenceOf(error), entriesOf(going)));
-  };
-  const commandIds = batches.flatMap(({ keys, commandId }) =>
-    commandId ? keys.map((key) => [key, commandId] as const) : [],
+  const commandIds = new Map(
+    batches.flatMap(({ keys, commandId }) => keys.map((key) => [key, commandId] as const)),
   );
-  workspace.hand([...items.keys()], new Map(commandIds));
+  const going = new Map(
+    rows.flatMap((one) => (commandIds.has(one.row.key) ? [[one.row.key, one] as const] : [])),
+  );
+  workspace.hand([...going.keys()], commandIds);
   for (const { kind, keys, send } of batches) {
-    const sent = keys.flatMap((key) => items.get(key) ?? []);
+    const sent = keys.flatMap((key) => going.get(key) ?? []);
     let refused: readonly RefusedMember[] = [];
     outbox.enqueue({
       kind,
-      items: sent,
+      items: sent.map((one) => outboxItem(one, view)),
       async send() {
-        refused = leftOutBy(await send().catch(named));
+        try {
+          refused = leftOutBy(await send());
+        } catch (error) {
+          throw new Error(withItemNamed(sentenceOf(error), entriesOf(sent)));
+        }
       },
       onSettled(outcome) {
-        const left = new Set<string>();
-        for (const { accountId, localId, reason } of refused) {
-          const item = sent.find((one) => one.localId === localId && one.accountId === accountId);
-          if (!item) continue;
-          left.add(item.key);
-          const sentence = withItemNamed(reason, entriesOf(going));
-          workspace.settle([item.key], { accepted: false, reason: sentence });
-        }
-        return workspace.settle(
-          keys.filter((key) => !left.has(key)),
-          outcome,
-        );
+        const taken = sent.flatMap(({ row: { key, entry } }) => {
+          const reason = refusalOf(entry, refused);
+          if (reason === undefined) return key;
+          workspace.settle([key], { accepted: false, reason });
+          return [];
+        });
+        return workspace.settle(taken, outcome);
       },
     });
   }

@@ -52,7 +52,7 @@ export type StagingAction =
   | { kind: 'listed'; entries: readonly WorkspaceEntry[] }
   | { kind: 'drop'; key: string }
   | { kind: 'accept'; keys: readonly string[] }
-  | { kind: 'hand'; keys: readonly string[]; commandIds?: ReadonlyMap<string, string> }
+  | { kind: 'hand'; keys: readonly string[]; commandIds?: ReadonlyMap<string, string | undefined> }
   /** `covered`: another dock is open, and this one would unfold over what is typed there. */
   | { kind: 'refuse'; keys: readonly string[]; reason: string; covered?: boolean }
   | ({ kind: 'price'; key: string } & Figure)
@@ -257,7 +257,7 @@ function without(state: WorkspaceState, keys: readonly string[]): WorkspaceState
 function handed(
   state: WorkspaceState,
   keys: readonly string[],
-  commandIds?: ReadonlyMap<string, string>,
+  commandIds?: ReadonlyMap<string, string | undefined>,
 ): WorkspaceState {
   const isSent = among(keys);
   return mapped(state, (row) => {

@@ -12,7 +12,7 @@ interface WorkspaceOperations {
   dispatch(action: StagingAction): void;
   stage(entries: readonly WorkspaceEntry[]): void;
   /** `commandIds` tells with which command each key goes. */
-  hand(keys: readonly string[], commandIds?: ReadonlyMap<string, string>): void;
+  hand(keys: readonly string[], commandIds?: ReadonlyMap<string, string | undefined>): void;
   /** Answers whether a refusal found a row to stand under. */
   settle(keys: readonly string[], outcome: OutboxOutcome): boolean | undefined;
 }
