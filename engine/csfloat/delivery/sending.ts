@@ -88,7 +88,8 @@ export function followOffer(delivery: Delivery): void {
   if (offer && !isDead(offer)) {
     const trouble = troubleWith(delivery, offer);
     // A hold may be over before the sale is.
-    const isPast = send.reason === partlyUnpaidText || offer.status === 'ACCEPTED';
+    const isPast =
+      [partlyUnpaidText, unreadText].includes(send.reason ?? '') || offer.status === 'ACCEPTED';
     if (trouble !== null || isPast) tell(trouble);
     return;
   }
@@ -148,7 +149,7 @@ export async function settleSend(delivery: Delivery): Promise<OfferLook> {
     case 'unsent':
       break;
     case 'unread':
-      wait('Waiting for Steam to show its trade offers');
+      wait(unreadText);
       break;
     case 'unresolved':
       wait('Send outcome is unresolved; no second offer will be sent');
@@ -185,6 +186,7 @@ export function adopt(
   });
 }
 
+const unreadText = 'Waiting for Steam to show its trade offers';
 const partlyUnpaidText =
   'The Steam offer also gives an item that the buyer does not pay for, and is being cancelled. Then send the sold item once more';
 
