@@ -175,6 +175,7 @@ test("without hourly prices Steam's own books tell whose stickers are dear", () 
   expect(caption(priced)).toBe(
     'Undercut: 3 of 6 priced · 1 with stickers or a charm worth more than the item · 2 with stickers or a charm whose worth is not known yet',
   );
+  expect(priced.bulk.applied?.bookless).toEqual(['c', 'd']);
 });
 
 test('a listing in a wallet without cents is undercut by one unit', () => {
