@@ -74,8 +74,10 @@ export class Lanes {
     else this.#demandQueue.push(name);
   }
 
-  setAwaited(names: readonly string[]): void {
-    this.#awaited = names.filter((name) => !this.#asked.has(name));
+  setAwaited(names: readonly string[], nowMs: number): void {
+    this.#awaited = names.filter(
+      (name) => this.#isMissing(name) && !this.inFlight.has(name) && this.#isDue(name, nowMs),
+    );
   }
 
   /** A view has shown it, or it is part of a total. */

@@ -193,6 +193,17 @@ test('what may soon be needed is read once, behind missing books and before old 
   expect(names()).toBe('held first second C B A third fourth held fifth sixth');
 });
 
+test('what rows wait for is read again once a failed read has rested', async () => {
+  const { scheduler, clock, oracle, run, names } = openScheduler();
+  oracle.books.set('sticker', { kind: 'status', status: 400 });
+  void run();
+  for (let minutes = 0; minutes < 90; minutes += 1) {
+    scheduler.setAwaited(['sticker']);
+    await clock.forward(MINUTE_MS);
+  }
+  expect(names()).toBe('sticker sticker');
+});
+
 test('a stale book is part of the fill only the first time in a run', async () => {
   const { scheduler, clock, store, hold, run, ago } = openScheduler();
   store.putBook('A', bookOf(5), ago(20 * MINUTE_MS));

@@ -78,7 +78,7 @@ export class BookScheduler {
 
   /** All that a person's rows wait for now, the next name first. They take turns with what he watches. */
   setAwaited(names: readonly string[]): void {
-    this.#lanes.setAwaited(names);
+    this.#lanes.setAwaited(names, this.#nowMs());
     this.#loop.wake();
   }
 
