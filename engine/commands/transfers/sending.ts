@@ -136,7 +136,9 @@ async function lookForRetrieved(context: TransferContext, batch: TransferBatch):
 
 function validateSend(context: TransferContext, batch: TransferBatch): void {
   const { command_id: commandId, account_id: accountId } = batch;
-  if (isFinalStep(sendOf(context, batch).hop)) throw new Error('Stopped before sending');
+  const isStopped = context.database.command(commandId)?.state === 'STOPPED';
+  if (isStopped || isFinalStep(sendOf(context, batch).hop))
+    throw new Error('Stopped before sending');
   const admitted = context.batches.assets(commandId, accountId);
   const members = admitted.map(({ localId }) => ({ accountId, localId }));
   const plan = context.planner.plan(batch.destination_account_id, members, commandId);

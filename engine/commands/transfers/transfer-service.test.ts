@@ -286,6 +286,16 @@ describe('before the send', () => {
     expect(heard).toHaveLength(3);
   });
 
+  test('a transfer that is stopped while the link is read anew is not sent again', async () => {
+    const heard = web.watch('trade-send');
+    trades.trader('ben').token = 'renewed1';
+    void rig.send({ type: 'transfer.submit', ...rig.request([SKIN]) });
+    await rig.until(() => heard.length === 1);
+    await rig.ask({ type: 'command.stop', commandId: COMMAND });
+    await rig.reach('FAILED');
+    expect([heard.length, rig.leftovers()]).toEqual([1, []]);
+  });
+
   test('an item on its way out of a storage unit, which nothing shows for a while, is waited for', async () => {
     rig.world.steam.behaviour.arrange('retrieve-item', 'silent');
     await rig.submit([SKIN, ...STORED]);
