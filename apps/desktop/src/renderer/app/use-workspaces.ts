@@ -3,7 +3,6 @@ import type { ViewAccount } from '../accounts/account-card.ts';
 import { useLatest } from '../lib/latest.ts';
 import { LIST_INTENT, REPRICE_INTENT } from '../markets/workspace/intents.ts';
 import { staged } from '../markets/workspace/staged.ts';
-import { isUnfolded } from '../markets/workspace/staging.ts';
 import { returnUnsent } from '../markets/workspace/unsent.ts';
 import { useListingWorkspace, type WorkspaceHandle } from '../markets/workspace/use-workspace.ts';
 import type { Desk } from './desk.ts';
@@ -27,14 +26,7 @@ export function useWorkspaces(desk: Desk, accounts: readonly ViewAccount[]): Wor
     if (isAnswering) returnUnsent(wallets).catch(() => {});
   }, [isAnswering, wallets]);
   return {
-    listing: useListingWorkspace(LIST_INTENT, accounts, {
-      store: staged.listing,
-      onHanded: deselect,
-      isCovered: () => isUnfolded(staged.reprice.read()),
-    }),
-    reprice: useListingWorkspace(REPRICE_INTENT, accounts, {
-      store: staged.reprice,
-      isCovered: () => isUnfolded(staged.listing.read()),
-    }),
+    listing: useListingWorkspace(LIST_INTENT, accounts, staged.listing, deselect),
+    reprice: useListingWorkspace(REPRICE_INTENT, accounts, staged.reprice),
   };
 }

@@ -5,10 +5,10 @@ import { grouped } from '../../lib/grouped.ts';
 import { MARKETPLACES } from '../../lib/marketplaces.ts';
 import { useStore } from '../../lib/store.ts';
 import { plural } from '../../lib/words/text.ts';
-import { isPricing, type MarketPricing } from './bulk.tsx';
 import { Tally } from './controls.tsx';
 import type { DockCounts } from './counts.ts';
 import type { ListingIntent } from './intents.ts';
+import { isPricing, type MarketPricing } from './market-pricing.ts';
 import { tally } from './pricing.ts';
 
 interface DockFootProps {

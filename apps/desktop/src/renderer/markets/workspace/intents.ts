@@ -1,3 +1,4 @@
+import type { DesktopCommand } from '#shared/commands/types.ts';
 import type { GlyphName } from '../../kit/icon.tsx';
 import { invoke } from '../../lib/engine.ts';
 import type { VenueId } from '../../lib/marketplaces.ts';
@@ -40,8 +41,6 @@ export interface ListingIntent {
 const on = (venue: VenueId, rows: readonly PricedEntry[]) =>
   rows.filter((row) => row.venue === venue);
 
-const keysOf = (rows: readonly PricedEntry[]) => rows.map(({ entry }) => entry.key);
-
 function itemOf({ accountId, localId, name }: WorkspaceEntry) {
   if (localId === null) throw new Error(`${name} is not matched to an item this app holds.`);
   return { accountId, localId };
@@ -58,45 +57,48 @@ function steamMember({ entry, cents, currency }: PricedEntry) {
   };
 }
 
+function batchOf(
+  kind: IntentBatch['kind'],
+  venue: VenueId,
+  rows: readonly PricedEntry[],
+  commandOf: (commandId: string) => DesktopCommand,
+): IntentBatch {
+  const commandId = crypto.randomUUID();
+  const keys = rows.map(({ entry }) => entry.key);
+  return { venue, kind, keys, commandId, send: async () => invoke(commandOf(commandId)) };
+}
+
 /** One command, unless several selections were staged that are too many for one. */
 function steamBatches(kind: 'LIST' | 'REPRICE', all: readonly PricedEntry[]): IntentBatch[] {
-  return partsOf(on('steam', all), STEAM_BATCH).map((part) => {
-    const commandId = crypto.randomUUID();
-    const send = async () =>
-      invoke({
-        type: 'command.submit',
-        commandId,
-        kind,
-        members: part.map(steamMember),
-        // Whatever is not free comes back, and keeps nothing else from going out.
-        oneByOne: true,
-      });
-    return { venue: 'steam', kind, keys: keysOf(part), commandId, send };
-  });
+  return partsOf(on('steam', all), STEAM_BATCH).map((part) =>
+    batchOf(kind, 'steam', part, (commandId) => ({
+      type: 'command.submit',
+      commandId,
+      kind,
+      members: part.map(steamMember),
+      // Whatever is not free comes back, and keeps nothing else from going out.
+      oneByOne: true,
+    })),
+  );
 }
 
 function csfloatListBatches(all: readonly PricedEntry[]): IntentBatch[] {
-  return partsOf(on('csfloat', all), CSFLOAT_BATCH).map((part) => {
-    const commandId = crypto.randomUUID();
-    const send = async () =>
-      invoke({
-        type: 'csfloat.list',
-        commandId,
-        members: part.map(({ entry, cents }) => ({ ...itemOf(entry), priceCents: cents })),
-      });
-    return { venue: 'csfloat', kind: 'CSFLOAT_LIST', keys: keysOf(part), commandId, send };
-  });
+  return partsOf(on('csfloat', all), CSFLOAT_BATCH).map((part) =>
+    batchOf('CSFLOAT_LIST', 'csfloat', part, (commandId) => ({
+      type: 'csfloat.list',
+      commandId,
+      members: part.map(({ entry, cents }) => ({ ...itemOf(entry), priceCents: cents })),
+    })),
+  );
 }
 
-function csfloatRepriceBatch({ entry, cents }: PricedEntry): IntentBatch {
-  const { key, accountId, listing, name } = entry;
-  const commandId = crypto.randomUUID();
-  async function send() {
+function csfloatRepriceBatch(row: PricedEntry): IntentBatch {
+  const { accountId, listing, name } = row.entry;
+  return batchOf('CSFLOAT_REPRICE', 'csfloat', [row], (commandId) => {
     if (!listing) throw new Error(`${name} is not listed.`);
     const { listingId } = listing;
-    return invoke({ type: 'csfloat.reprice', commandId, accountId, listingId, priceCents: cents });
-  }
-  return { venue: 'csfloat', kind: 'CSFLOAT_REPRICE', keys: [key], commandId, send };
+    return { type: 'csfloat.reprice', commandId, accountId, listingId, priceCents: row.cents };
+  });
 }
 
 export const LIST_INTENT: ListingIntent = {

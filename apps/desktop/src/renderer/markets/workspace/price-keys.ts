@@ -2,6 +2,21 @@ import type { KeyboardEvent } from 'react';
 
 const ROWS_BY_KEY: Record<string, number> = { ArrowUp: -1, ArrowDown: 1, PageUp: -8, PageDown: 8 };
 
+/** The side of a row's price that was typed. The other one follows from it. */
+const TYPED_PRICE = '.input:not([data-derived]) input';
+
+/** What is typed next replaces the figure: 85 in front of 900 would be a price as well. */
+function enter(field: HTMLInputElement | null | undefined): boolean {
+  field?.focus();
+  field?.select();
+  return field != null;
+}
+
+/** Takes the keyboard to the price of a row; false for one that has none. */
+export function enterPrice(row: Element | null | undefined): boolean {
+  return enter(row?.querySelector<HTMLInputElement>(TYPED_PRICE));
+}
+
 const fieldsOf = (row: Element) => [...row.querySelectorAll('input')];
 
 /** Leads from the price of a row to that of another, past all the controls that lie between them. */
@@ -23,6 +38,5 @@ export function walkPrices(event: KeyboardEvent<HTMLElement>): void {
     fields = found;
     left -= 1;
   }
-  fields[at]?.focus();
-  fields[at]?.select();
+  enter(fields[at]);
 }

@@ -14,8 +14,8 @@ import { formatFloat, wearTier } from '../../lib/words/items.ts';
 import { Chip, NoteChips, PriceFields, VenueChoice } from './controls.tsx';
 import type { HeldSend, WorkspaceEntry } from './entry.ts';
 import { type StrategyView, strategyOf } from './hand-over.ts';
-import { PRICE_FIELD } from './placing.ts';
 import { chipOfPlan, heldSendOf, type PlannedRow, sends, sendsInLabel } from './plan.ts';
+import { enterPrice } from './price-keys.ts';
 import { dollars, type PriceBasis, pricingOf, typedPricing } from './pricing.ts';
 import type { StagingAction } from './staging.ts';
 import { RowStrategyLine, StrategyPrice } from './strategy-controls.tsx';
@@ -55,9 +55,8 @@ function Staged(props: DockRowProps & { element: RefObject<HTMLLIElement | null>
   const { key, entry, venue } = row;
   const { name, marketHashName } = entry;
   const strategy = strategyOf(row, props.view);
-  const priced = pricingOf(row, currency);
   const handsOver = plan.kind === 'assign' || plan.kind === 'release';
-  const { note } = handsOver ? typedPricing(row, currency) : priced;
+  const priced = (handsOver ? typedPricing : pricingOf)(row, currency);
   const caption = entry.venueCaption?.[venue] ?? entry.caption;
   const held = heldSendOf(entry, plan);
   const planChip = chipOfPlan(plan, strategy.current, verb, strategy.label);
@@ -66,12 +65,7 @@ function Staged(props: DockRowProps & { element: RefObject<HTMLLIElement | null>
 
   /** The row is about to go, so the keyboard goes on at its neighbour's price. */
   function leave(): void {
-    const neighbour =
-      element.current?.nextElementSibling ?? element.current?.previousElementSibling;
-    const price = neighbour?.querySelector<HTMLInputElement>(PRICE_FIELD);
-    price?.focus();
-    // What is typed next replaces the figure: 85 in front of 900 would be a price as well.
-    price?.select();
+    enterPrice(element.current?.nextElementSibling ?? element.current?.previousElementSibling);
   }
 
   return (
@@ -128,7 +122,7 @@ function Staged(props: DockRowProps & { element: RefObject<HTMLLIElement | null>
             </Chip>
           )}
           {held && <HeldChip {...held} />}
-          {!strategy.setsPrice && <NoteChips note={note} />}
+          {!strategy.setsPrice && <NoteChips note={priced.note} />}
           {planChip && (
             <Chip icon={planChip.icon} tone={planChip.tone} text={planChip.text}>
               {planChip.short}

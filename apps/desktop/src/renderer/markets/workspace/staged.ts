@@ -1,6 +1,6 @@
 import { createStore } from '../../lib/store.ts';
 import { isShown, type WorkspaceRow } from './staged-row.ts';
-import { EMPTY, type WorkspaceState } from './staging.ts';
+import { EMPTY, isUnfolded, type WorkspaceState } from './staging.ts';
 
 const STAGED = 'kestrova.staged';
 
@@ -9,6 +9,11 @@ export const staged = {
   listing: createStore<WorkspaceState>(EMPTY),
   reprice: createStore<WorkspaceState>(EMPTY),
 };
+
+/** One dock must not unfold over what is typed in the other. */
+export function isDockOpen(): boolean {
+  return Object.values(staged).some((store) => isUnfolded(store.read()));
+}
 
 export type WorkspaceName = keyof typeof staged;
 

@@ -1,6 +1,7 @@
 import { type Fates, readFates, refusalOf } from './fates.ts';
 import type { Wallets } from './pricing.ts';
 import {
+  isDockOpen,
   keep,
   type RowsOfBoth,
   readKept,
@@ -119,7 +120,7 @@ function putBack(name: WorkspaceName, rows: readonly WorkspaceRow[], wallets: Wa
   const state = store.read().rows.length === 0 ? EMPTY : store.read();
   const back = without(rows, state.rows);
   if (back.length === 0) return;
-  const isCovered = Object.values(staged).some((other) => isUnfolded(other.read()));
-  const next = { ...state, rows: [...state.rows, ...back], open: isUnfolded(state) || !isCovered };
+  const open = isUnfolded(state) || !isDockOpen();
+  const next = { ...state, rows: [...state.rows, ...back], open };
   store.publish(reduceStaging(next, { kind: 'wallets' }, wallets));
 }

@@ -5,6 +5,7 @@ import type { OutboxOutcome } from '../../work/outbox.ts';
 import type { WorkspaceEntry } from './entry.ts';
 import type { ListingIntent } from './intents.ts';
 import type { Wallets } from './pricing.ts';
+import { isDockOpen } from './staged.ts';
 import { reduceStaging, type StagingAction, type WorkspaceState } from './staging.ts';
 
 /** The same for as long as the workspace lives, and each at work on its latest state. */
@@ -26,7 +27,6 @@ export function operationsOn(
   store: Store<WorkspaceState>,
   wallets: () => Wallets,
   onHanded: (keys: readonly string[]) => void,
-  isCovered = () => false,
 ): WorkspaceOperations {
   const dispatch = (action: StagingAction) =>
     store.publish(reduceStaging(store.read(), action, wallets()));
@@ -41,30 +41,23 @@ export function operationsOn(
       if (outcome.accepted) return void dispatch({ kind: 'accept', keys });
       const isStaged = store.read().rows.some(({ key }) => keys.includes(key));
       if (isStaged) {
-        dispatch({ kind: 'refuse', keys, reason: outcome.reason, covered: isCovered() });
+        dispatch({ kind: 'refuse', keys, reason: outcome.reason, covered: isDockOpen() });
       }
       return isStaged;
     },
   };
 }
 
-interface Surroundings {
-  store: Store<WorkspaceState>;
-  onHanded?: (keys: readonly string[]) => void;
-  /** Another dock is open in the same place. */
-  isCovered: () => boolean;
-}
-
 /** Holds one workspace. It knows the wallets so that no figure changes its currency. */
 export function useListingWorkspace(
   intent: ListingIntent,
   wallets: Wallets,
-  { store, onHanded, isCovered }: Surroundings,
+  store: Store<WorkspaceState>,
+  onHanded: (keys: readonly string[]) => void = () => {},
 ): WorkspaceHandle {
   const latestWallets = useLatest(() => wallets);
-  const handed = useLatest((keys: readonly string[]) => onHanded?.(keys));
-  const covered = useLatest(isCovered);
-  const [operations] = useState(() => operationsOn(store, latestWallets, handed, covered));
+  const handed = useLatest(onHanded);
+  const [operations] = useState(() => operationsOn(store, latestWallets, handed));
   // biome-ignore lint/correctness/useExhaustiveDependencies: each read of the wallets is another list
   useLayoutEffect(() => operations.dispatch({ kind: 'wallets' }), [operations, wallets]);
   const state = useStore(store);
