@@ -6,6 +6,7 @@ import { Icon } from '../kit/icon.tsx';
 import { VenueMark } from '../kit/logos.tsx';
 import { Badge, Caption, ProgressBar, type Tone } from '../kit/marks.tsx';
 import { Thumbnail } from '../kit/thumbnail.tsx';
+import { VENUE_NAME } from '../lib/marketplaces.ts';
 import { useNow } from '../lib/time/clock.ts';
 import { formatRelative } from '../lib/time/format.ts';
 import { isCompleteWork } from '../lib/words/work.ts';
@@ -15,17 +16,16 @@ import {
   currentHop,
   destinationOf,
   venueOfWork,
-  WORK_VENUE_NAME,
   type WorkDestination,
   type WorkHop,
 } from './destinations.ts';
 import type { WorkRow } from './row.ts';
+import { stopOffer } from './stop-offer.ts';
 import {
   commandCounts,
   commandHeadline,
   leftOutPhrase,
   sharedReasonOf,
-  stopOffer,
   type Tally,
   tallyCommand,
 } from './tally.ts';
@@ -207,7 +207,7 @@ function Venue({ of: { venue, joiner = 'on' } }: { of: WorkDestination }) {
     <>
       {' '}
       <span className="unbroken">
-        {joiner} <VenueMark venue={venue} size={11} decorative /> {WORK_VENUE_NAME[venue]}
+        {joiner} <VenueMark venue={venue} size={11} decorative /> {VENUE_NAME[venue]}
       </span>
     </>
   );

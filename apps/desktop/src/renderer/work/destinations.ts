@@ -1,5 +1,5 @@
 import type { GlyphName } from '../kit/icon.tsx';
-import type { VenueId } from '../lib/marketplaces.ts';
+import { VENUE_NAME, type VenueId } from '../lib/marketplaces.ts';
 import type { WorkRow } from './row.ts';
 
 /** What a command, or one hop of it, does and where. */
@@ -14,11 +14,6 @@ export interface WorkDestination {
   /** What is counted; "item" when left out. */
   noun?: string;
 }
-
-export const WORK_VENUE_NAME: Readonly<Record<VenueId, string>> = {
-  steam: 'Steam',
-  csfloat: 'CSFloat',
-};
 
 const STORING = { icon: 'archive', verb: 'Storing', done: 'Stored' } as const;
 const RETRIEVING = { icon: 'download', verb: 'Retrieving', done: 'Retrieved' } as const;
@@ -120,7 +115,7 @@ export function venueOfWork({ commandKind, actionKind }: WorkRow): VenueId | und
 
 /** "on Steam", "from CSFloat". */
 export function venuePhrase({ venue, joiner = 'on' }: WorkDestination): string {
-  return venue ? `${joiner} ${WORK_VENUE_NAME[venue]}` : '';
+  return venue ? `${joiner} ${VENUE_NAME[venue]}` : '';
 }
 
 export interface WorkHop extends WorkDestination {

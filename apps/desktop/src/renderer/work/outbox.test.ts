@@ -63,7 +63,7 @@ test.each([
   expect(outbox.snapshot()).toEqual([]);
 });
 
-test('an older answer never replaces a newer one, and a failure leaves what was answered', async () => {
+test('an older answer never replaces a newer one, the same one is no news, and a failure leaves what was answered', async () => {
   const ask = slow<string>();
   const reader = new ScopedRead(ask.run);
   reader.show(['a']);
@@ -77,6 +77,13 @@ test('an older answer never replaces a newer one, and a failure leaves what was 
   ask.calls[3]?.reject(new Error('Gone.'));
   await Promise.all(reads);
   expect(reader.store.read()).toMatchObject({ answer: 'newer', reading: { kind: 'answered' } });
+
+  const heard = vi.fn();
+  reader.store.subscribe(heard);
+  const again = reader.read();
+  ask.calls[4]?.resolve('newer');
+  await again;
+  expect(heard).not.toHaveBeenCalled();
 });
 
 test('a read that a change of scope made useless ends only with the read of the new scope', async () => {

@@ -48,7 +48,10 @@ export class ScopedRead<Answer> {
     try {
       const answer = accountIds.length === 0 ? null : await this.#ask([...accountIds], last);
       if (isInScope() && this.#turns.take(turn)) {
-        this.store.publish({ accountIds, reading: ANSWERED, answer });
+        const known = this.store.read();
+        // Notices are many, and most change nothing here.
+        const isNews = known.reading !== ANSWERED || known.answer !== answer;
+        if (isNews) this.store.publish({ accountIds, reading: ANSWERED, answer });
       }
     } catch (error) {
       const known = this.store.read();

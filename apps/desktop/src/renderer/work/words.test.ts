@@ -5,13 +5,8 @@ import { workRow } from '../testing/work.ts';
 import { workCaption } from './caption.ts';
 import { chainFor, currentHop, destinationOf, venueOfWork } from './destinations.ts';
 import { glanceAt, justCompleted } from './glance.ts';
-import {
-  commandCounts,
-  commandHeadline,
-  sharedReasonOf,
-  stopOffer,
-  tallyCommand,
-} from './tally.ts';
+import { stopOffer } from './stop-offer.ts';
+import { commandCounts, commandHeadline, sharedReasonOf, tallyCommand } from './tally.ts';
 import {
   failureReason,
   formatCountdown,

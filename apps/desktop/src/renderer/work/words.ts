@@ -1,6 +1,6 @@
 import { CSFLOAT_CURRENCY, currencyOf } from '#shared/money/currencies.ts';
 import { withItemNamed } from '../inventory/named-items.ts';
-import type { VenueId } from '../lib/marketplaces.ts';
+import { VENUE_NAME, type VenueId } from '../lib/marketplaces.ts';
 import { formatAmount } from '../lib/money/format.ts';
 import { formatClock, withTimesInZone } from '../lib/time/format.ts';
 import { reasonText } from '../lib/words/reasons.ts';
@@ -12,7 +12,6 @@ import {
   isWaitingPriceChange,
   PHONE_LIMIT_CAUSE,
 } from '../lib/words/work.ts';
-import { WORK_VENUE_NAME } from './destinations.ts';
 import type { WorkRow } from './row.ts';
 
 const COMPLETED: LabelEntry = { label: 'Completed', tone: 'positive', icon: 'check-circle' };
@@ -116,7 +115,7 @@ export function workStateLabel(
   const entry = stateLabel(WORK_STATE, code);
   // Whatever is sold where, Steam alone asks the phone.
   if (code === 'AWAITING_CONFIRMATION') return entry;
-  return { ...entry, label: entry.label.replace('Steam', WORK_VENUE_NAME[venue ?? 'steam']) };
+  return { ...entry, label: entry.label.replace('Steam', VENUE_NAME[venue ?? 'steam']) };
 }
 
 /** "1:05"; the minutes are never folded into hours. */
@@ -146,7 +145,7 @@ export function retryPhrase(
   const count = row.attempt && row.attemptLimit ? ` · ${attemptPhrase(row)}` : '';
   // Steam puts an offer off for more than one reason.
   const isTold = row.commandKind === 'ACCOUNT_TRANSFER' && row.reason;
-  const why = isTold ? waitingReason(isTold) : `${WORK_VENUE_NAME[venue]} ${whyAgain(row)}`;
+  const why = isTold ? waitingReason(isTold) : `${VENUE_NAME[venue]} ${whyAgain(row)}`;
   return `${why} · ${when}${count}`;
 }
 
