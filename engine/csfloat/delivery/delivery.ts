@@ -40,6 +40,7 @@ import {
   awaitSeller,
   deliverPending,
   followOffer,
+  followSignIn,
   followUnheardSend,
   isOfferHeld,
   isPartlyUnpaid,
@@ -286,6 +287,7 @@ export class CsfloatDeliveryService {
       if (takeBack === null) {
         this.followAccepted(delivery);
         followOffer(delivery);
+        await followSignIn(delivery);
         continue;
       }
       // The account's next sign-in brings the next pass.

@@ -63,12 +63,25 @@ function untilDeadline({ context, accountId, terms }: Delivery): string {
   return typeof deadlineAt === 'string' ? ` until ${deadlineAt}` : '';
 }
 
+const toBeSentText = 'The sale is accepted. Send its item to the buyer, or the sale fails.';
+
 /** The sale was accepted, here or on CSFloat. Its item goes out with the seller's next press. */
 export function awaitSeller(delivery: Delivery, read: ObservationRow): void {
   const { id } = delivery.ensureHop(SEND);
   delivery.finish('CSFLOAT_ACCEPT', read);
-  const reason = 'The sale is accepted. Send its item to the buyer, or the sale fails.';
-  delivery.context.steps.update(id, { reason }, delivery.context.now());
+  delivery.context.steps.update(id, { reason: toBeSentText }, delivery.context.now());
+}
+
+/** A press found the seller signed out. Once he is back, nobody should ask him to sign in. */
+export async function followSignIn(delivery: Delivery): Promise<void> {
+  const { context, accountId } = delivery;
+  const hop = delivery.openHop('CSFLOAT_ACCEPT') ?? delivery.openHop(SEND);
+  if (hop?.reason !== SELLER_SIGNED_OUT) return;
+  if ((await context.ports.auth.status(accountId)).kind !== 'authenticated') return;
+  const toDo = hop.kind === SEND ? toBeSentText : 'Accept this sale, or CSFloat cancels it.';
+  // What CSFloat or Steam had put off goes on by itself.
+  const reason = hop.state === 'QUEUED' ? toDo : null;
+  context.steps.update(hop.id, { reason }, context.now());
 }
 
 /**
