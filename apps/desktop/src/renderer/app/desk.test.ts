@@ -396,6 +396,22 @@ test('"Refresh" says when there was nothing to read', async () => {
   expect(desk.state.status.message).toBe('Not connected: nothing was read.');
 });
 
+test('"Refresh all" names the accounts that were not read', async () => {
+  const { desk, shell } = await openDesk(['a', 'b', 'c']);
+  shell.answer({
+    'refresh.now': () => ({ a: ['gc-inventory'] }),
+    'refresh.status': () =>
+      ['a', 'b', 'c'].map((accountId) => ({
+        accountId,
+        tier: 'ACTIVE',
+        running: accountId === 'a',
+        scopes: [],
+      })),
+  });
+  await desk.run('Refreshing now', () => desk.refreshNow());
+  expect(desk.state.status.message).toBe('Refreshed. Not connected, so not read: b, c');
+});
+
 test('"Refresh" names what no venue answered about, and does not call that done', async () => {
   const { desk, shell } = await openDesk(['a']);
   const scope = (surface: string, failed?: string) => ({

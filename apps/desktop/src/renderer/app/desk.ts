@@ -3,7 +3,7 @@ import { ENGINE_HOST_SURFACE, type EngineHostStatus } from '#shared/answers/engi
 import { type AccountLaunch, DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import type { PurgeRequest } from '#shared/engine-process.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
-import { type AccountCard, cardOf } from '../accounts/account-card.ts';
+import { type AccountCard, cardOf, ownerName } from '../accounts/account-card.ts';
 import { forgetDismissedSuspension } from '../accounts/csfloat/dismissal.ts';
 import type { BackTarget } from '../items/items-view.tsx';
 import { ResponseDeadlineError, withDeadline } from '../lib/deadline.ts';
@@ -215,9 +215,12 @@ export class Desk extends DeskStore {
       const unread = describeUnread(status);
       await this.reloadAccounts();
       if (unread) throw new Error(hasRead ? `Refreshed, but ${unread}` : unread);
-      if (hasRead) return undefined;
-      // CSFloat may have sold what is for sale of a signed-out account, and waits for its seller.
-      return status.length > 0 && status.every(({ running }) => !running)
+      const away = status.filter(({ running }) => !running);
+      if (hasRead) {
+        const names = away.map((account) => ownerName(account, this.state.accounts)).join(', ');
+        return names ? `Refreshed. Not connected, so not read: ${names}` : undefined;
+      }
+      return status.length > 0 && away.length === status.length
         ? 'Not connected: nothing was read.'
         : 'Nothing new to read. Everything is current or still loading.';
     } finally {
