@@ -136,12 +136,17 @@ test('of a command that is taken, only the rows that were not free come back', a
   expect(store.read().rows).toEqual([expect.objectContaining(back)]);
 });
 
-test('a refusal that finds its workspace closed stays in the outbox', async () => {
+test('a refusal brings its row back also to a closed workspace, and stays in the outbox without one', async () => {
   const { asked, store, workspace, outbox, press } = desk(LIST_INTENT, [entry('a')]);
   press();
   workspace.dispatch({ kind: 'close' });
   await asked[0]?.end('No.');
-  expect(store.read()).toMatchObject({ open: false, rows: [] });
+  expect(store.read()).toMatchObject({ open: true, rows: [{ state: 'refused', price: '23' }] });
+  expect(outbox.snapshot()).toEqual([]);
+  press();
+  workspace.dispatch({ kind: 'drop', key: 'a' });
+  await asked[1]?.end('No.');
+  expect(store.read().rows).toEqual([]);
   expect(outbox.snapshot()).toMatchObject([
     { state: 'REFUSED', reason: 'No.', items: [{ key: 'a', receiveCents: 2000, currency: 1 }] },
   ]);

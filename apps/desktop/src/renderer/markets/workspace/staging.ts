@@ -221,7 +221,8 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
     case 'wallets':
       return state;
     case 'close':
-      return EMPTY;
+      // What was sent is still meant. Whatever is refused of it, or lost, comes back with its price.
+      return { ...EMPTY, rows: state.rows.filter((row) => !isShown(row)) };
   }
 }
 

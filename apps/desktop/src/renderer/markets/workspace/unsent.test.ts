@@ -88,6 +88,13 @@ test('a price that was taken at once leaves no earlier one to come back', async 
   expect(await comeBack()).toEqual([]);
 });
 
+test('a price that was sent is kept also once the rest of the workspace is dropped', async () => {
+  const { play } = await openWindow();
+  play({ kind: 'stage', entries: [entry('a'), entry('b')] }, ...SEND, { kind: 'close' });
+  const { comeBack } = await openWindow();
+  expect(await comeBack()).toEqual(['75']);
+});
+
 test('what comes back unfolds no dock over the one that is typed in', async () => {
   await leaveOne();
   const { staged, play, comeBack } = await openWindow();
