@@ -16,8 +16,14 @@ export function connectedNow(
   return connected?.status === 'CONNECTED' ? connected : undefined;
 }
 
-export function requireConnected(context: EngineContext, accountId: string): KeyedConnection {
-  const connected = connectedNow(context, accountId);
+export const requireConnected = (context: EngineContext, accountId: string): KeyedConnection =>
+  required(connectedNow(context, accountId));
+
+/** CSFloat may not answer just now, but a person has nothing to do about it. */
+export const requireKey = ({ database }: EngineContext, accountId: string): KeyedConnection =>
+  required(keyedConnection(database, accountId));
+
+function required(connected: KeyedConnection | undefined): KeyedConnection {
   if (connected === undefined) throw new Error('Connect CSFloat first');
   return connected;
 }

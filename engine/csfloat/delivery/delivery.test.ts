@@ -86,7 +86,7 @@ test('a sale whose acceptance waits for a look at CSFloat is accepted after it, 
   web.arrange('csfloat-stall', 'down', 99);
   await rig.clock.forward(4.5 * MINUTE_MS);
   const id = await submit({ type: 'csfloat.deliver', tradeId: sale.id });
-  const waits = ['ACCEPT RETRYING: Refresh CSFloat listings before using this item'];
+  const waits = [expect.stringMatching(/^ACCEPT RETRYING: CSFloat has not answered since/)];
   await rig.clock.forward(MINUTE_MS);
   expect([hops(id), sale.state]).toEqual([waits, 'queued']);
   await restart();

@@ -8,7 +8,7 @@ import type { ObservationInput } from '#engine/db/reads/observations.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { errorText } from '#shared/errors.ts';
 import type { CsfloatListing } from '#shared/venues/csfloat.ts';
-import { csfloatReadReason, isStill, unavailable } from '../connection.ts';
+import { csfloatReadReason, isStill, requireKey, unavailable } from '../connection.ts';
 import { recordRead } from './observed.ts';
 
 const stallRestartLimit = 2;
@@ -148,8 +148,7 @@ export class CsfloatListingsReader {
 
   async syncListing(accountId: string, listingId: string): Promise<number> {
     const { ports, now } = this.context;
-    const asked = keyedConnection(this.context.database, accountId);
-    if (asked === undefined) throw new Error('Connect CSFloat first');
+    const asked = requireKey(this.context, accountId);
     const startedAt = now();
     const read = await ports.csfloat.listings.getListing(
       accountId,

@@ -120,10 +120,7 @@ test.each<[string, (desk: AnnasDesk) => unknown]>([
     (desk) =>
       Object.assign(desk.csfloat.account('anna'), { suspendedUntil: inAWeek(desk).toISOString() }),
   ],
-  [
-    'Refresh CSFloat sales before using this item',
-    ({ web }) => web.arrange('csfloat-trades', 'down', 99),
-  ],
+  ['CSFloat has not answered since', ({ web }) => web.arrange('csfloat-trades', 'down', 99)],
   [
     'Steam has not told lately that this item can be traded',
     ({ web }) => web.arrange('trade-inventory', 'down', 99),

@@ -4,7 +4,7 @@ import { areTradesStillRead, fresh, isStallUnseen } from '#engine/db/csfloat/fre
 import { csfloatOpenSaleSql, csfloatTradeSettledSql } from '#engine/db/csfloat/words.ts';
 import { unendedSellSql } from '#engine/db/orders/orders.ts';
 import { marketplaceProtection } from '#engine/db/protection.ts';
-import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
+import { latestCompleteObservation, latestObservation } from '#engine/db/reads/observations.ts';
 import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { type Holder, holdersOf, type Work } from './holders.ts';
@@ -273,16 +273,31 @@ export function staleCsfloatRead(
     if (!isOnSteam || !isStallUnseen(record, accountId)) return null;
     return { surface: 'csfloat-stall', refusal: STALL_UNSEEN, needsPerson: true };
   }
+  const refusal = refusalOfUnread(record, connected, surface, use);
+  return { surface, refusal, needsPerson: needsPerson(connected) };
+}
+
+function refusalOfUnread(
+  record: RecordConnection,
+  connected: VenueConnectionRow,
+  surface: LackingRead['surface'],
+  use: ItemUse,
+): string {
+  const { account_id: accountId, status } = connected;
+  if (needsPerson(connected)) return NOT_CONNECTED;
+  if (areTradesStillRead(record, accountId)) return SALES_STILL_READ;
   const what = surface === 'csfloat-stall' ? 'listings' : 'sales';
-  const isShut = needsPerson(connected);
-  const isSilent = connected.status === 'UNAVAILABLE' || connected.status === 'THROTTLED';
-  const since = latestCompleteObservation(record, accountId, surface)?.finished_at;
-  const otherwise = isOnSteam ? ', or switch off the protection against double listing' : '';
-  const silence = `CSFloat has not answered since ${since}, so the desk cannot tell whether the item is free there. Try again once it answers${otherwise}.`;
-  const asked = isSilent && since ? silence : `Refresh CSFloat ${what} before using this item`;
-  const unread = areTradesStillRead(record, accountId) ? SALES_STILL_READ : asked;
-  const refusal = isShut ? NOT_CONNECTED : unread;
-  return { surface, refusal, needsPerson: isShut };
+  const hasFailed = latestObservation(record, accountId, surface)?.complete === 0;
+  if (!hasFailed && status !== 'UNAVAILABLE' && status !== 'THROTTLED')
+    return `Refresh CSFloat ${what} before using this item`;
+  const readAt = latestCompleteObservation(record, accountId, surface)?.finished_at;
+  const since = readAt ? `since ${readAt}` : `about this account's ${what} yet`;
+  const silence = `CSFloat has not answered ${since}, so the desk cannot tell whether the item is free there.`;
+  // A delivery goes on by itself.
+  if (use === 'transfer') return silence;
+  const otherwise =
+    use === 'csfloat-list' ? '' : ', or switch off the protection against double listing';
+  return `${silence} Try again once it answers${otherwise}.`;
 }
 
 /** CSFloat cannot be read before a person does something about the key. */
