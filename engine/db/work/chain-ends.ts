@@ -19,8 +19,9 @@ import { endHop } from './hop-ends.ts';
 import { endPreparedMembers } from './members.ts';
 import { mirror } from './mirror.ts';
 import { giveUpIfCorrected } from './newest-wish.ts';
+import { awaitLastSend } from './resolution.ts';
 import { hopsOf, type StepRow, settleStep, step, stepParams, steps, updateStep } from './steps.ts';
-import { isHopUnsent } from './unsent.ts';
+import { isDelistUnheard, isHopUnsent } from './unsent.ts';
 
 // What ends the hops of a member besides their own proof: a stop of the command, or a sale.
 
@@ -113,6 +114,10 @@ export function stopCommand(
     for (const hop of steps(record, commandId)) {
       const carried = isFinalStep(hop) ? undefined : actionOfHop(record, hop);
       if (carried !== undefined && endUnheardWait(record, carried, now)) {
+        mirror(record, carried.id, now);
+      }
+      if (carried !== undefined && isDelistUnheard(record, carried)) {
+        awaitLastSend(record, carried.id, now);
         mirror(record, carried.id, now);
       }
       // Whatever Steam answers from now on. To what it has taken already, the stop comes too late.

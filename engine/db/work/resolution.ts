@@ -125,6 +125,18 @@ export function failActionOnObservation(
   record.statement(FAIL_ON_OBSERVATION).run(now, observationId, error, actionId);
 }
 
+const AWAIT_AGAIN = sql`
+  UPDATE action SET
+    state = 'AWAITING_OBSERVATION', updated_at = ?, error = NULL, resolved_by_obs = NULL,
+    resolution = NULL
+  WHERE id = ? AND state = 'READY'
+`;
+
+/** Sends an action no more, and goes on looking whether its last send takes effect. */
+export function awaitLastSend(record: RecordConnection, actionId: string, now: string): void {
+  record.statement(AWAIT_AGAIN).run(now, actionId);
+}
+
 const REVIVE = sql`
   UPDATE action SET
     state = 'READY', updated_at = ?, error = NULL, resolved_by_obs = NULL, resolution = NULL

@@ -1,8 +1,15 @@
 import { isOrderOnPhone, unheardPost } from '#engine/db/confirmations/waits.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import { type ActionRow, actionOfHop, inFlightActions, isUnresolved } from './actions.ts';
+import {
+  type ActionRow,
+  actionOfHop,
+  inFlightActions,
+  isProvenAbsent,
+  isUnresolved,
+} from './actions.ts';
 import { type AttemptRow, latestAttempt } from './attempts.ts';
+import { marketShowsBy } from './evidence.ts';
 import type { StepRow } from './steps.ts';
 
 /**
@@ -27,8 +34,22 @@ export function isUnsent(
   }
 }
 
+/**
+ * Whether Steam may still act on the last send of a delisting though a look has shown the listing since.
+ * It goes out again at once, as a second one does no harm.
+ */
+export function isDelistUnheard(record: RecordConnection, action: ActionRow): boolean {
+  return (
+    action.kind === 'REMOVE_SELL_LISTING' &&
+    isProvenAbsent(action) &&
+    latestAttempt(record, action.id) !== undefined &&
+    record.now() < marketShowsBy(record, action)
+  );
+}
+
 export function isActionUnsent(record: RecordConnection, action: ActionRow): boolean {
   if (isOrderOnPhone(action)) return unheardPost(record, action) === null;
+  if (isDelistUnheard(record, action)) return false;
   return isUnsent(action, latestAttempt(record, action.id)?.retry_after ?? null);
 }
 

@@ -336,17 +336,34 @@ test('a lone delist whose listing sold first ends, and says so', async () => {
   expect(desk.sellOrders()).toEqual(['ENDED_FILLED proven']);
 });
 
-test('a delist that Steam makes after its command was stopped is known as made', async () => {
+test.each([
+  ['before its answer', 'RUNNING'],
+  // A look has shown the listing, so the delist would go out again.
+  ['after it', 'READY'],
+] as const)(
+  'a delist that was stopped %s is known as made if Steam makes it late',
+  async (_when, state) => {
+    const desk = await openListedDesk();
+    const heard = desk.web.watch('market-delist');
+    desk.web.arrange('market-delist', 'overdue');
+    const change = await desk.submit('RELIST', 1100);
+    await desk.rig.until(() => heard.length > 0 && change.action()?.state === state);
+    await change.stop();
+    expect(await change.ended()).toEqual([
+      ['DONE', null],
+      ['STOPPED', 'command-stopped'],
+    ]);
+    expect([heard.length, desk.market.listings(accountId)]).toEqual([1, []]);
+  },
+);
+
+test('a listing takes no new price between two sends of its delist, as Steam may still make the first', async () => {
   const desk = await openListedDesk();
+  const heard = desk.web.watch('market-delist');
   desk.web.arrange('market-delist', 'overdue');
-  const change = await desk.submit('RELIST', 1100);
-  await desk.rig.until(() => change.action()?.state === 'RUNNING');
-  await change.stop();
-  expect(await change.ended()).toEqual([
-    ['DONE', null],
-    ['STOPPED', 'command-stopped'],
-  ]);
-  expect(desk.market.listings(accountId)).toEqual([]);
+  const relist = await desk.submit('RELIST', 1100);
+  await desk.rig.until(() => heard.length > 0 && relist.action()?.state === 'READY');
+  await expect(desk.submit('REPRICE', 1200)).rejects.toThrow('is being taken off the Steam market');
 });
 
 test('an item is listed anew though the clock was set back since its listing was seen', async () => {
