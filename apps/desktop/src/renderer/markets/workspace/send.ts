@@ -38,12 +38,11 @@ export function list(targets: readonly PlannedRow[], sender: Sender): void {
   const commandIds = new Map(
     batches.flatMap(({ keys, commandId }) => keys.map((key) => [key, commandId] as const)),
   );
-  const going = new Map(
-    rows.flatMap((one) => (commandIds.has(one.row.key) ? [[one.row.key, one] as const] : [])),
-  );
-  workspace.hand([...going.keys()], commandIds);
+  const planned = new Map(rows.map((one) => [one.row.key, one]));
+  const going = [...planned.keys()].filter((key) => commandIds.has(key));
+  workspace.hand(going, commandIds);
   for (const { kind, keys, send } of batches) {
-    const sent = keys.flatMap((key) => going.get(key) ?? []);
+    const sent = keys.flatMap((key) => planned.get(key) ?? []);
     let refused: readonly RefusedMember[] = [];
     outbox.enqueue({
       kind,

@@ -23,6 +23,8 @@ export function rowsOfBoth(rowsOf: (name: WorkspaceName) => readonly WorkspaceRo
   return { listing: rowsOf('listing'), reprice: rowsOf('reprice') };
 }
 
+export const NO_ROWS = rowsOfBoth(() => []);
+
 /** How many listings and new prices are staged, of one account or of all. */
 export function countStaged(accountId?: string): number {
   return Object.values(staged)
@@ -39,7 +41,7 @@ export async function readKept(name: string): Promise<RowsOfBoth> {
   } catch {
     // What the browser does not give must keep no account from being cleared, and no window from opening.
   }
-  return rowsOfBoth(() => []);
+  return NO_ROWS;
 }
 
 /** Thousands of rows are more than the session's own storage takes. */
@@ -60,10 +62,7 @@ export async function startStaged(): Promise<void> {
     const { listing, reprice } = await readKept(STAGED);
     staged.listing.publish({ ...EMPTY, rows: listing });
     staged.reprice.publish({ ...EMPTY, rows: reprice });
-    await keep(
-      STAGED,
-      rowsOfBoth(() => []),
-    );
+    await keep(STAGED, NO_ROWS);
   } catch {
     // There is nothing to take back.
   }

@@ -3,6 +3,7 @@ import type { Wallets } from './pricing.ts';
 import {
   isDockOpen,
   keep,
+  NO_ROWS,
   type RowsOfBoth,
   readKept,
   rowsOfBoth,
@@ -18,7 +19,7 @@ const UNSENT = 'kestrova.unsent';
 let asked: Promise<RowsOfBoth> | undefined;
 
 /** What this window would leave behind if it closed now. */
-let leaving = rowsOfBoth(() => []);
+let leaving = NO_ROWS;
 
 let writing = Promise.resolve();
 
@@ -45,10 +46,8 @@ function writeUnsent(): Promise<void> {
   writing = writing
     .then(async () => {
       const earlier = await ofLastWindow();
-      await keep(
-        UNSENT,
-        rowsOfBoth((name) => [...earlier[name], ...leaving[name]]),
-      );
+      const all = rowsOfBoth((name) => [...earlier[name], ...leaving[name]]);
+      await keep(UNSENT, all);
     })
     // The browser stores nothing.
     .catch(() => {});
