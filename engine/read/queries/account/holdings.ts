@@ -18,6 +18,7 @@ import type { AccountHoldings, EarlierMoney, EvidenceStamp } from '#shared/answe
 import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
+import { keptByMarket } from '../listings/kept.ts';
 import { listedUnitsSql, standingListings } from '../listings/standing.ts';
 import { markOf, remembered } from '../remembered.ts';
 
@@ -251,10 +252,11 @@ function unitsOf(record: RecordConnection, accountId: string) {
     const listed = record.statement<[string], Units>(LISTED_UNITS).all(JSON.stringify(listings));
     const count = (rows: Units[], unitKind: Units['unitKind'], location?: Units['location']) =>
       rows.find((row) => row.unitKind === unitKind && row.location === location)?.units ?? 0;
+    const kept = sumOf(keptByMarket(record, accountId), 'quantity');
     return {
       itemsMain: count(held, 'individual', 'MAIN'),
       itemsCrated: count(held, 'individual', 'CASKET'),
-      itemsListed: count(listed, 'individual'),
+      itemsListed: count(listed, 'individual') + kept,
       commodityMain: count(held, 'fungible', 'MAIN'),
       commodityCrated: count(held, 'fungible', 'CASKET'),
       commodityListed: count(listed, 'fungible'),

@@ -76,6 +76,8 @@ test.each([USD, JPY])(
       ['7::4:', 1],
       ['AK-47', 1],
     ]);
+    const [holdings] = await rig.ask({ type: 'portfolio.read', accountIds: [accountId] });
+    expect(holdings?.counts.itemsListed).toBe(1);
     const localId = (await listing())?.localId ?? '';
     await submit('REPRICE', localId, 120_000);
     await rig.until(() => market.listings(accountId)[0]?.priceCents === 120_000);
