@@ -66,6 +66,7 @@ class EngineLife {
       () => {},
       options,
     );
+    this.engine.services.reads.begin();
     this.route = engineCommandRouter(this.engine);
   }
 

@@ -27,7 +27,15 @@ function driving() {
         ),
     },
   ) as Services;
-  return { drivers: new Drivers(() => services, database), database, calls };
+  return {
+    drivers: new Drivers(
+      () => services,
+      database,
+      () => false,
+    ),
+    database,
+    calls,
+  };
 }
 
 const always = ['transfers.schedule', 'retry.schedule'];

@@ -5,12 +5,11 @@ import type { Signal } from './signals.ts';
 
 /** Wakes, starts and stops the services that carry work on by themselves. */
 export class Drivers {
-  /** What these would send to Steam waits until they are back: sent now, it would fail for good. */
-  private readonly signedOut = new Set<string>();
-
   constructor(
     private readonly services: () => Services,
     private readonly database: TradingDatabase,
+    /** What such an account would send to Steam waits until it is back: sent now, it would fail for good. */
+    private readonly isAway: (accountId: string) => boolean,
   ) {}
 
   /** An account's waiting work was judged by what was seen on these surfaces. */
@@ -31,7 +30,7 @@ export class Drivers {
       services.csfloatSelling.schedule(accountId);
       services.csfloatBuying.schedule(accountId);
     }
-    if (this.signedOut.has(accountId)) return;
+    if (this.isAway(accountId)) return;
     if (sawAnyOf('csfloat-trades', 'csfloat-trade')) services.csfloatDelivery.schedule(accountId);
     services.transfers.schedule(accountId);
     services.retry.schedule(accountId);
@@ -76,7 +75,7 @@ export class Drivers {
   takeUpAgain(accountId: string): void {
     const services = this.services();
     this.wake(accountId, new Set([...standingSurfaces, ...csfloatSurfaces, 'gc-event']));
-    if (this.signedOut.has(accountId)) return;
+    if (this.isAway(accountId)) return;
     services.commands.resume(accountId).catch(() => {});
     services.inGameStore.resume(accountId);
   }
@@ -93,7 +92,6 @@ export class Drivers {
   /** The account is signed in to Steam, with the game coordinator or without. */
   startReads(accountId: string): void {
     const services = this.services();
-    this.signedOut.delete(accountId);
     services.reads.start(accountId);
     services.csfloatSelling.schedule(accountId);
     services.csfloatBuying.schedule(accountId);
@@ -104,7 +102,6 @@ export class Drivers {
 
   stopAccount(accountId: string): void {
     const services = this.services();
-    this.signedOut.add(accountId);
     services.convergenceService.stopAccount(accountId);
     services.reads.stopAccount(accountId);
     services.retry.stopAccount(accountId);

@@ -83,7 +83,13 @@ export class TradingEngine {
     this.views = new Views(database, context.now, options.buyOrderAdmission);
     // Who needs many services, or one that needs him too, asks for them only when he is at work.
     const built = () => this.services;
-    const drivers = new Drivers(built, database);
+    const drivers = new Drivers(
+      built,
+      database,
+      (accountId) =>
+        !reads.keptCurrent().includes(accountId) &&
+        ports.gc.connectionStatus(accountId).state !== 'CONNECTED',
+    );
     // Signals are heard in this order: work is judged before it is read again or driven on.
     const settler = new SettleCoordinator(context, built, drivers.wake.bind(drivers));
     const sessions = new SessionSupervisor(context);

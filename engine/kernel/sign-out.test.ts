@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { loose, openDesk } from '#sandbox/command-desk.ts';
+import { openAnnasDesk } from '#sandbox/csfloat/testing.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
 import { openRig } from '#sandbox/testing.ts';
@@ -60,5 +61,31 @@ test.each([
     expect(rows).toMatchObject([{ memberState: 'QUEUED', reason }]);
     await rig.connect();
     await rig.until(() => hops(commandId).includes(sent));
+  },
+);
+
+test.each(['signed out', 'not signed in since the start'])(
+  'a CSFloat sale is told while its seller is %s, and nothing is asked of Steam',
+  async (how) => {
+    const { rig, csfloat, market, web, look } = await openAnnasDesk();
+    const accountId = 'anna';
+    const { id } = csfloat.list(accountId, '101', 500);
+    const onSteam = market.list(accountId, { assetId: '102', priceCents: 100 });
+    await look();
+    web.arrange('market-delist', 'down');
+    await rig.ask({ type: 'listing.remove', accountId, listingId: onSteam.id });
+    await rig.until(() => rig.database.actions(accountId, 'READY').length > 0);
+    if (how === 'signed out') await rig.ask({ type: 'session.signOut', accountId });
+    else rig.restart();
+    const asked = new Set<string>();
+    web.listeners.add(({ route }) => void asked.add(route.split('-')[0] ?? ''));
+    csfloat.buyerBuys(accountId, id);
+    await rig.clock.forward(30 * MINUTE_MS);
+    const { rows } = await rig.send({ type: 'waiting.open', accountIds: [accountId] });
+    expect(rows).toMatchObject([{ kind: 'CSFLOAT_SALE', wants: 'accept' }]);
+    expect([...asked]).toEqual(['csfloat']);
+
+    await rig.connect();
+    await rig.until(() => onSteam.state === 'cancelled');
   },
 );

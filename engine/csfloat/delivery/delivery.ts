@@ -344,7 +344,7 @@ export class CsfloatDeliveryService {
   /** By itself, Steam's history would tell an hour later that a refunded buyer has the item. */
   private askAboutRefunds(accountId: string): void {
     const { ledger, now } = this.context;
-    if (!ledger.isRefundUntold(accountId, later(now(), -DAY_MS))) return;
+    if (!ledger.noteRefundsTaken(accountId, later(now(), -DAY_MS))) return;
     readNow(this.context, accountId, accountRef('steam-trade-history'), 'work').catch(() => {});
   }
 

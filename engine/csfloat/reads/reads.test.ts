@@ -12,6 +12,7 @@ async function open(listings = 0) {
   const rig = openRig(steamAccount('anna', 1, { items }));
   const { csfloat, web } = rig.world;
   const listed = items.map(({ id }) => csfloat.list('anna', id, 500));
+  rig.services.reads.stop();
   await connectKey(rig, 'anna');
   const seen = async (walk: Promise<number>) =>
     rig.database.observation('anna', await rig.during(walk));
@@ -264,6 +265,7 @@ test('hundreds of unknown sales keep nothing from being listed for longer than i
   for (const { id } of listed.slice(1)) csfloat.buyerBuys('anna', id);
   csfloat.delist('anna', listed[0]?.id ?? '');
   web.arrange('csfloat-full-trades', 'silent', 9);
+  rig.restart();
   await rig.connect();
   const refusal = () => {
     const localId = rig.localIdOf('1000') ?? '';

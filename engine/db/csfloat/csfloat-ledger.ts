@@ -40,7 +40,7 @@ import {
   deliveryOf,
   departedTradeIds,
   forgetTrade,
-  isRefundUntold,
+  noteRefundsTaken,
   offersOfSale,
   publishTrade,
   purchasedSince,
@@ -83,7 +83,7 @@ export class CsfloatLedger extends RecordStore {
   readonly purchasedSince = on(this.record, purchasedSince);
   readonly deliveryOf = on(this.record, deliveryOf);
   readonly offersOfSale = on(this.record, offersOfSale);
-  readonly isRefundUntold = on(this.record, isRefundUntold);
+  readonly noteRefundsTaken = on(this.record, noteRefundsTaken);
   readonly saleToSameBuyer = on(this.record, saleToSameBuyer);
   readonly noteOwnHold = on(this.record, noteOwnHold);
   readonly ownHoldRefusal = on(this.record, ownHoldRefusal);

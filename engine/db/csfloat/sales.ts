@@ -389,22 +389,25 @@ const TAKEN = sql`
   WHERE account_id = ? AND updated_at >= ? AND direction = 'SENT' AND status = 'ACCEPTED'
 `;
 
-/** Whether Steam's history is still to tell what became of an item that a refunded buyer took since. */
-export function isRefundUntold(
+/**
+ * Notes which items refunded buyers have taken since then, and answers whether Steam's history is still to
+ * tell that of one.
+ */
+export function noteRefundsTaken(
   record: RecordConnection,
   accountId: string,
   since: string,
 ): boolean {
   const refunded = record.statement<[object], CsfloatTradeRow>(REFUNDED);
-  return record
-    .statement<[string, string], string>(TAKEN)
-    .pluck()
-    .all(accountId, since)
+  const taken = record.statement<[string, string], string>(TAKEN).pluck().all(accountId, since);
+  // The history may have shown the trade before the offers told whose it is.
+  for (const offerId of taken) noteUnpaidSales(record, accountId, offerId);
+  return taken
     .flatMap((offerId) => refunded.all({ accountId, offerId }))
     .some((sale) => saleEnding(record, accountId, sale) === null);
 }
 
-/** Notes once that an item has gone to a buyer who was refunded, when Steam has just shown its trade. */
+/** Notes once that an item has gone to a buyer who was refunded. */
 export function noteUnpaidSales(
   record: RecordConnection,
   accountId: string,

@@ -96,6 +96,7 @@ class EngineRuntime {
     this.engine = engine;
     const asked = parsePurgeSwitch(switches);
     const purge = asked && (await runPurge(engine, asked));
+    engine.services.reads.begin();
     database.leaveLogToOthers();
     const route = engineCommandRouter(engine, (read) => readers.ask(read));
     this.channel.post({ kind: 'ready', purge });

@@ -4,6 +4,7 @@ import {
   type ReadLane,
   type SurfaceRef,
   scopeKey,
+  surfaceRules,
 } from '#engine/db/reads/surfaces.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
 import { errorText } from '#shared/errors.ts';
@@ -35,6 +36,8 @@ const LONGEST_PAUSE_AFTER_FAULTS_MS = 60_000;
 const ASK_TO_SWEEP_EVERY_MS = 60 * 60_000;
 const HINT_HOLD_MS = 2000;
 const BEFORE_ALL_READS = '1970-01-01T00:00:00.000Z';
+
+const isOfCsfloat = ({ surface }: SurfaceRef) => surfaceRules[surface].transport === 'csfloat';
 
 function awaitsMoreNews({ hintUntilMs }: ReadScope, nowMs: number): boolean {
   return !isTimeYet(hintUntilMs - HINT_HOLD_MS, HINT_HOLD_MS, nowMs);
@@ -140,8 +143,7 @@ export class AccountReads {
     if (wantsTimes && !this.collaborators.hasListingTimes?.(this.accountId)) {
       return refused('no-venue');
     }
-    const wantsCsfloat = surface.startsWith('csfloat-');
-    const hasVenue = !wantsCsfloat || hasCsfloat(this.context, this.accountId);
+    const hasVenue = !isOfCsfloat(ref) || hasCsfloat(this.context, this.accountId);
     return hasVenue && this.collaborators.walkers[surface] ? null : refused('no-venue');
   }
 
@@ -198,6 +200,7 @@ export class AccountReads {
       let restMs: number;
       try {
         restMs = this.pass();
+        if (!this.isLookedAfter() && !this.isBusy()) break;
         faults = 0;
       } catch (error) {
         this.note('read-loop-error', { message: errorText(error) });
@@ -206,7 +209,6 @@ export class AccountReads {
         // News would only bring the next fault sooner.
         signal = this.end.signal;
       }
-      if (!this.kept && !this.isBusy()) break;
       await this.context.ports.clock.sleep(restMs, signal);
     }
     this.looping = false;
@@ -219,7 +221,7 @@ export class AccountReads {
     for (const scope of this.wanted()) {
       if (!this.isReadable(scope.ref)) answerAll(scope, queued(scope), refused('no-session'));
     }
-    const nextDueAtMs = this.kept ? this.raiseDue() : Number.POSITIVE_INFINITY;
+    const nextDueAtMs = this.isLookedAfter() ? this.raiseDue() : Number.POSITIVE_INFINITY;
     this.startWalks();
     if (this.kept) this.sweepIfDue();
     return this.restMs(nextDueAtMs);
@@ -231,6 +233,7 @@ export class AccountReads {
     const judge = dueJudge(this.context, this.collaborators, this.accountId, this.tier, demand);
     let nextDueAtMs = Number.POSITIVE_INFINITY;
     for (const ref of this.scopeSet(demand)) {
+      if (!this.kept && !isOfCsfloat(ref)) continue;
       const scope = this.scope(ref);
       if (scope.needs.length > 0 || scope.walk) continue;
       const verdict = judge(ref);
@@ -340,6 +343,14 @@ export class AccountReads {
   }
 
   // ---- Small questions ----
+
+  /**
+   * A sale on CSFloat is cancelled unless its seller accepts it within hours, and his key alone shows it:
+   * CSFloat is read also while he is signed out of Steam.
+   */
+  private isLookedAfter(): boolean {
+    return this.kept || hasCsfloat(this.context, this.accountId);
+  }
 
   scope(ref: SurfaceRef): ReadScope {
     const name = scopeKey(ref);

@@ -83,6 +83,11 @@ export class RefreshScheduler implements ReadsFacade {
     return [...new Set(observed.map(({ surface }) => surface))];
   }
 
+  /** Reads what needs no sign-in, from the engine's start on. */
+  begin(): void {
+    for (const { id } of this.context.database.listAccounts()) this.account(id).wake();
+  }
+
   /** Keeps the account current from now on. */
   start(accountId: string): void {
     if (!this.stopped) this.account(accountId).start();

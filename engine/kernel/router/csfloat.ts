@@ -22,7 +22,6 @@ export function marketplaceHandlers(
   { now }: EngineContext,
 ) {
   const readAnew = (accountId: string, surfaces: readonly Surface[]) => {
-    if (!reads.keptCurrent().includes(accountId)) return;
     for (const surface of surfaces) {
       reads.want(accountId, { ref: accountRef(surface), startedAfter: now(), priority: 'work' });
     }
