@@ -80,8 +80,10 @@ test('a saved account is reconnected by keyboard alone', async () => {
   await page.waitForSelector('::-p-text(Connected as north)');
 });
 
-test('a refusal is seen in the smallest window, and moves no field', async () => {
-  const page = await stage.openWindow(new StandIn(tradersDesk()));
+test('a refused password is seen in the smallest window, moves no field and is typed again unseen', async () => {
+  const shell = new StandIn(tradersDesk());
+  shell.fail('auth.credentials', 'InvalidPassword', 1);
+  const page = await stage.openWindow(shell);
   await page.setViewport({ width: 980, height: 680 });
   await pressByKeys(page, 'Add account');
   await page.waitForSelector('.saved-accounts');
@@ -95,4 +97,6 @@ test('a refusal is seen in the smallest window, and moves no field', async () =>
   const refusal = await page.waitForSelector('[role=dialog] [role=alert]');
   expect(await refusal?.isIntersectingViewport({ threshold: 0.9 })).toBe(true);
   expect(await field?.boundingBox()).toEqual(before);
+  const password = await page.waitForSelector('[type=password]:focus');
+  expect(await password?.evaluate((input) => (input as HTMLInputElement).value)).toBe('');
 });

@@ -203,9 +203,9 @@ function CredentialsForm({ signIn, state, first, named }: CredentialsFormProps) 
       isFirst.current = false;
       return;
     }
-    const field = focus.field === 'code' ? codeField : named ? passwordField : usernameField;
-    field.current?.focus();
-  }, [busy, focus, named]);
+    const fields = { username: usernameField, password: passwordField, code: codeField };
+    fields[focus.field].current?.focus();
+  }, [busy, focus]);
 
   return (
     <form

@@ -34,7 +34,7 @@ export interface SignInState {
   password: string;
   code: string;
   /** The field to type into next; a new record each time it takes the focus. */
-  focus: { field: 'username' | 'code' };
+  focus: { field: 'username' | 'password' | 'code' };
 }
 
 const FORM: SignInStage = { kind: 'form' };
@@ -65,7 +65,7 @@ export class SignIn {
       username: only?.accountName ?? '',
       password: '',
       code: '',
-      focus: { field: 'username' },
+      focus: { field: only ? 'password' : 'username' },
     });
   }
 
@@ -200,7 +200,8 @@ export class SignIn {
         return;
       case 'credentials':
         this.#enter(FORM);
-        this.#change({ password: '', focus: { field: 'username' } });
+        // In the field for the name, a password that is typed again could be read by anyone.
+        this.#change({ password: '', focus: { field: 'password' } });
         return;
       case 'restart':
         this.#enter(FORM);
