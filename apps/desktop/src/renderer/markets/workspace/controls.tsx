@@ -35,23 +35,28 @@ export function PriceFields({ subject, venue, currency, priced, onChange }: Pric
   const fees = quote?.fees.map(({ name, cents }) => `${name} ${formatAmount(cents, currency)}`);
   const inBase = useInBase(quote?.receiveCents, currency);
   const isInvalid = (side: PriceBasis) => side === basis && !quote && texts[side].trim() !== '';
-  const field = (side: PriceBasis, label: string) => (
-    <MoneyInput
-      label={`${label} for ${subject}`}
-      currency={currency}
-      value={texts[side]}
-      derived={side !== basis}
-      invalid={isInvalid(side)}
-      title={side === basis && note?.short ? note.text : undefined}
-      onChange={(text) => onChange(text, side)}
-    />
-  );
-  const example = (side: PriceBasis) =>
-    isInvalid(side) && (
-      <span data-tone="error" title={HOW_TO_WRITE_A_PRICE}>
-        such as 12.50
+  const field = (side: PriceBasis, label: string, fee?: ReactNode) => (
+    <div>
+      <span className="label">
+        {label}
+        {isInvalid(side) && (
+          <span data-tone="error" title={HOW_TO_WRITE_A_PRICE}>
+            such as 12.50
+          </span>
+        )}
+        {fee}
       </span>
-    );
+      <MoneyInput
+        label={`${label} for ${subject}`}
+        currency={currency}
+        value={texts[side]}
+        derived={side !== basis}
+        invalid={isInvalid(side)}
+        title={side === basis && note?.short ? note.text : undefined}
+        onChange={(text) => onChange(text, side)}
+      />
+    </div>
+  );
   return (
     <div className="price-fields">
       {inBase && (
@@ -59,25 +64,16 @@ export function PriceFields({ subject, venue, currency, priced, onChange }: Pric
           you receive {formatConverted(inBase)}
         </span>
       )}
-      <div>
-        <span className="label">
-          You receive
-          {example('receive')}
-        </span>
-        {field('receive', 'You receive')}
-      </div>
-      <div>
-        <span className="label">
-          Buyer pays
-          {example('buyer')}
-          {feeCents > 0 && (
-            <span title={`${labelOf(venue)}: ${fees?.join(' + ')}`}>
-              +{formatTick(feeCents, currency)}
-            </span>
-          )}
-        </span>
-        {field('buyer', 'Buyer pays')}
-      </div>
+      {field('receive', 'You receive')}
+      {field(
+        'buyer',
+        'Buyer pays',
+        feeCents > 0 && (
+          <span title={`${labelOf(venue)}: ${fees?.join(' + ')}`}>
+            +{formatTick(feeCents, currency)}
+          </span>
+        ),
+      )}
     </div>
   );
 }

@@ -374,13 +374,10 @@ function priced(
     kept.push(row.key);
     return row;
   });
-  const counted: AppliedStrategy =
-    kept.length === 0
-      ? applied
-      : {
-          ...applied,
-          priced: applied.priced - kept.length,
-          skipped: [...applied.skipped, ['changed meanwhile', kept]],
-        };
+  const counted: AppliedStrategy = {
+    ...applied,
+    priced: applied.priced - kept.length,
+    skipped: [...applied.skipped, ['changed meanwhile', kept]],
+  };
   return withBulk(next, { price: '', skipped: 0, passedBy: 0, applied: counted });
 }
