@@ -2,7 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
-import { accountId, MINUTE, openListedDesk, openMarketDesk } from '#sandbox/steam/market/desk.ts';
+import {
+  accountId,
+  hideWallet,
+  MINUTE,
+  openListedDesk,
+  openMarketDesk,
+} from '#sandbox/steam/market/desk.ts';
 import { openRig } from '#sandbox/testing.ts';
 
 const DAY = 24 * 60 * MINUTE;
@@ -46,7 +52,7 @@ test('no price is sent while the wallet may have changed its currency unseen', a
   rig.restart();
   await rig.clock.forward(2 * 60 * MINUTE);
   market.account(accountId).wallet.currency = 17;
-  web.arrange('market-wallet', 'down', 4);
+  hideWallet(web, 4);
   await rig.connect();
   expect(await sale.ended(60 * MINUTE)).toEqual([
     ['FAILED', 'The wallet is now in TRY; ask again'],
@@ -68,7 +74,7 @@ test('a price that waits for its turn is not sent once the wallet was seen in an
 test('a look at the wallet from before the clock was set back tells no currency', async () => {
   const { rig, market, web, submit } = await openMarketDesk();
   rig.setDeskClock(-2 * 60 * MINUTE);
-  web.misfortune = ({ name }) => (name === 'market-wallet' ? 'down' : undefined);
+  web.misfortune = ({ name }) => (/^market-(wallet|billing)$/.test(name) ? 'down' : undefined);
   market.account(accountId).wallet.currency = 17;
   const sale = await submit('LIST', 1000);
   await rig.clock.forward(20 * MINUTE);
@@ -79,7 +85,7 @@ test('a look at the wallet from before the clock was set back tells no currency'
 
 test('no price is taken on while nobody has seen which currency the wallet has', async () => {
   const rig = openRig(steamAccount(accountId, 1, { items: [steamItem('1001', 7)] }));
-  rig.world.web.arrange('market-wallet', 'down', 100);
+  hideWallet(rig.world.web, 100);
   await rig.connect();
   await rig.clock.forward(MINUTE);
   const localId = rig.database.items(accountId)[0]?.local_id ?? '';

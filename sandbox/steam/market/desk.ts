@@ -5,6 +5,7 @@ import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
 import type { SimulatedMarket } from '#sandbox/steam/market/market.ts';
 import { openRig } from '#sandbox/testing.ts';
+import type { SimulatedWeb } from '#sandbox/web/simulated-web.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 
 export const SECOND = 1000;
@@ -17,6 +18,11 @@ type Submit = CommandOf<'command.submit'>;
 function found<Thing>(thing: Thing | undefined): Thing {
   if (thing === undefined) throw new Error('The desk lacks what this test counts on.');
   return thing;
+}
+
+/** For so many looks, none of Steam's pages tells of a wallet. */
+export function hideWallet(web: SimulatedWeb, looks = 999): void {
+  for (const route of ['market-wallet', 'market-billing']) web.arrange(route, 'down', looks);
 }
 
 /** Anna's desk with three rifles, connected, after it has read what `furnish` put on her market. */

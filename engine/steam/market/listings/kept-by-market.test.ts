@@ -3,6 +3,7 @@ import { rowsOf } from '#engine/db/testing.ts';
 import { BOX, openDesk } from '#sandbox/command-desk.ts';
 import { rifle } from '#sandbox/csfloat/testing.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
+import { hideWallet } from '#sandbox/steam/market/desk.ts';
 import { Owner } from '#sandbox/steam/owner.ts';
 
 const MINUTE = 60_000;
@@ -252,7 +253,7 @@ test.each(['a rifle', 'a case'] as const)(
     const { rig, submit, members, state } = await openDesk({ anna: [ITEMS[what]] });
     const { market, web } = rig.world;
     Object.assign(market.account('anna'), { keepsItems: true, returnsAfterMs: 120 * MINUTE });
-    web.arrange('market-wallet', 'down', 99);
+    hideWallet(web, 99);
     await rig.clock.forward(120 * MINUTE);
     const item = members([ITEMS[what].id]).map((one) => ({ ...one, priceReceiveCents: 700 }));
     const commandId = await submit('LIST', item);
