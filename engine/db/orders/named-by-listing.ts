@@ -1,8 +1,9 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 
-// What an answer on its way would do to its member must still find that.
+// While a request is out, its answer is still to find the member under the old name.
 const KNOWN_BY_NOW = sql`
   SELECT DISTINCT hop.local_id AS listingId, listing.local_id AS localId
   FROM work_step AS hop INDEXED BY work_step_account_state
@@ -37,4 +38,5 @@ export function nameItemsOfWork(record: RecordConnection, accountId: string): vo
   for (const names of known) {
     for (const rename of RENAMES) record.statement<[object]>(rename).run({ accountId, ...names });
   }
+  if (known.length > 0) touch(record, accountId, 'work');
 }
