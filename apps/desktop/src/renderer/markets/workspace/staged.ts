@@ -10,46 +10,44 @@ export const staged = {
   reprice: createStore<WorkspaceState>(EMPTY),
 };
 
+export function workspaceOf({ entry }: WorkspaceRow) {
+  return entry.listing ? staged.reprice : staged.listing;
+}
+
+/** The rows of both. */
+export function stagedRows(): WorkspaceRow[] {
+  return Object.values(staged).flatMap((store) => store.read().rows);
+}
+
 /** One dock must not unfold over what is typed in the other. */
 export function isDockOpen(): boolean {
   return Object.values(staged).some((store) => isUnfolded(store.read()));
 }
 
-export type WorkspaceName = keyof typeof staged;
-
-export type RowsOfBoth = Record<WorkspaceName, readonly WorkspaceRow[]>;
-
-export function rowsOfBoth(rowsOf: (name: WorkspaceName) => readonly WorkspaceRow[]): RowsOfBoth {
-  return { listing: rowsOf('listing'), reprice: rowsOf('reprice') };
-}
-
-export const NO_ROWS = rowsOfBoth(() => []);
-
 /** How many listings and new prices are staged, of one account or of all. */
 export function countStaged(accountId?: string): number {
-  return Object.values(staged)
-    .flatMap((store) => store.read().rows)
-    .filter((row) => isShown(row) && (accountId === undefined || row.entry.accountId === accountId))
-    .length;
+  const isMeant = ({ entry }: WorkspaceRow) =>
+    accountId === undefined || entry.accountId === accountId;
+  return stagedRows().filter((row) => isShown(row) && isMeant(row)).length;
 }
 
 /** What an earlier window has left under this name. */
-export async function readKept(name: string): Promise<RowsOfBoth> {
+export async function readKept(name: string): Promise<readonly WorkspaceRow[]> {
   try {
     const kept = await caches.match(`/${name}`);
-    if (kept) return await kept.json();
+    // Versions before this one kept the rows of each workspace in a list of their own.
+    if (kept) return Object.values<WorkspaceRow>(await kept.json()).flat();
   } catch {
     // What the browser does not give must keep no account from being cleared, and no window from opening.
   }
-  return NO_ROWS;
+  return [];
 }
 
 /** Thousands of rows are more than the session's own storage takes. */
-export async function keep(name: string, rows: RowsOfBoth): Promise<void> {
+export async function keep(name: string, rows: readonly WorkspaceRow[]): Promise<void> {
   // It stays when it is empty: a browser that ends within seconds may forget one that was just made.
   const cache = await caches.open(name);
-  const isEmpty = Object.values(rows).every(({ length }) => length === 0);
-  if (isEmpty) await cache.delete(`/${name}`);
+  if (rows.length === 0) await cache.delete(`/${name}`);
   else await cache.put(`/${name}`, new Response(JSON.stringify(rows)));
 }
 
@@ -59,10 +57,11 @@ export async function startStaged(): Promise<void> {
     // Most starts find nothing, and look no further.
     if (sessionStorage.getItem(STAGED) === null) return;
     sessionStorage.removeItem(STAGED);
-    const { listing, reprice } = await readKept(STAGED);
-    staged.listing.publish({ ...EMPTY, rows: listing });
-    staged.reprice.publish({ ...EMPTY, rows: reprice });
-    await keep(STAGED, NO_ROWS);
+    const kept = await readKept(STAGED);
+    for (const store of Object.values(staged)) {
+      store.publish({ ...EMPTY, rows: kept.filter((row) => workspaceOf(row) === store) });
+    }
+    await keep(STAGED, []);
   } catch {
     // There is nothing to take back.
   }
@@ -70,11 +69,12 @@ export async function startStaged(): Promise<void> {
 
 /** Keeps what other accounts have staged while the window is loaded anew without this one. */
 export async function keepStagedBut(accountId: string): Promise<void> {
-  const others = rowsOfBoth((name) =>
-    staged[name].read().rows.filter((row) => isShown(row) && row.entry.accountId !== accountId),
-  );
+  const isOfOther = ({ entry }: WorkspaceRow) => entry.accountId !== accountId;
   try {
-    await keep(STAGED, others);
+    await keep(
+      STAGED,
+      stagedRows().filter((row) => isShown(row) && isOfOther(row)),
+    );
     sessionStorage.setItem(STAGED, 'kept');
   } catch {
     // The browser stores nothing. The account has gone already.

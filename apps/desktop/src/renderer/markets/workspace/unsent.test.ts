@@ -72,6 +72,13 @@ test.each([
   },
 );
 
+test('a price comes back also from a window of the version before', async () => {
+  await leaveOne();
+  for (const [path, rows] of kept) kept.set(path, `{"listing":${rows},"reprice":[]}`);
+  const { comeBack } = await openWindow();
+  expect(await comeBack()).toEqual(['75']);
+});
+
 test('what is refused after another engine was chosen does not come back there', async () => {
   const { play, forgetHanded } = await openWindow();
   play({ kind: 'stage', entries: [ofEva()] }, ...SEND);

@@ -1,25 +1,17 @@
+import type { Store } from '../../lib/store.ts';
 import { type Fates, readFates, refusalOf } from './fates.ts';
 import type { Wallets } from './pricing.ts';
-import {
-  isDockOpen,
-  keep,
-  NO_ROWS,
-  type RowsOfBoth,
-  readKept,
-  rowsOfBoth,
-  staged,
-  type WorkspaceName,
-} from './staged.ts';
+import { isDockOpen, keep, readKept, staged, stagedRows, workspaceOf } from './staged.ts';
 import type { WorkspaceRow } from './staged-row.ts';
-import { EMPTY, isUnfolded, reduceStaging } from './staging.ts';
+import { EMPTY, isUnfolded, reduceStaging, type WorkspaceState } from './staging.ts';
 
 const UNSENT = 'kestrova.unsent';
 
 /** What the last window left behind, and of which the engine has not said yet whether it has it. */
-let asked: Promise<RowsOfBoth> | undefined;
+let asked: Promise<readonly WorkspaceRow[]> | undefined;
 
 /** What this window would leave behind if it closed now. */
-let leaving = NO_ROWS;
+let leaving: readonly WorkspaceRow[] = [];
 
 let writing = Promise.resolve();
 
@@ -28,15 +20,11 @@ let writing = Promise.resolve();
  * has seen it. This keeps both beyond the window, so that no price is lost without a word when it closes.
  */
 function keepUnsent(): void {
-  const now = rowsOfBoth((name) =>
-    staged[name].read().rows.filter(({ state }) => state !== 'ready'),
-  );
-  const rows = Object.values(now).flat();
-  const before = Object.values(leaving).flat();
-  if (rows.length === before.length && rows.every((row, at) => row === before[at])) return;
+  const now = stagedRows().filter(({ state }) => state !== 'ready');
+  if (now.length === leaving.length && now.every((row, at) => row === leaving[at])) return;
   leaving = now;
   // Whoever sends an item again means the newer price, also where that has gone before it was written.
-  asked = ofLastWindow().then((last) => rowsOfBoth((name) => without(last[name], now[name])));
+  asked = ofLastWindow().then((last) => without(last, now));
   writeUnsent();
 }
 
@@ -46,15 +34,14 @@ function writeUnsent(): Promise<void> {
   writing = writing
     .then(async () => {
       const earlier = await ofLastWindow();
-      const all = rowsOfBoth((name) => [...earlier[name], ...leaving[name]]);
-      await keep(UNSENT, all);
+      await keep(UNSENT, [...earlier, ...leaving]);
     })
     // The browser stores nothing.
     .catch(() => {});
   return writing;
 }
 
-function ofLastWindow(): Promise<RowsOfBoth> {
+function ofLastWindow(): Promise<readonly WorkspaceRow[]> {
   asked ??= readKept(UNSENT);
   return asked;
 }
@@ -71,7 +58,7 @@ function without(rows: readonly WorkspaceRow[], others: readonly WorkspaceRow[])
 export async function forgetHanded(accountId?: string): Promise<void> {
   const isOfOther = ({ entry }: WorkspaceRow) =>
     accountId !== undefined && entry.accountId !== accountId;
-  asked = ofLastWindow().then((last) => rowsOfBoth((name) => last[name].filter(isOfOther)));
+  asked = ofLastWindow().then((last) => last.filter(isOfOther));
   for (const store of Object.values(staged)) {
     const state = store.read();
     store.publish({ ...state, rows: state.rows.filter(isOfOther) });
@@ -85,20 +72,20 @@ export async function forgetHanded(accountId?: string): Promise<void> {
  * answers again. A figure comes back only into the currency it was typed in, so `wallets` tells those of now.
  */
 export async function returnUnsent(wallets: () => Wallets): Promise<void> {
-  const rows = Object.values(await ofLastWindow()).flat();
+  const rows = await ofLastWindow();
   if (rows.length === 0) return;
   const fates = await readFates(rows);
   // Some may have come back or been sent anew meanwhile.
   const left = await ofLastWindow();
-  for (const name of ['listing', 'reprice'] as const) {
-    const back = left[name].flatMap((row) => {
-      const detail = reasonOf(row, fates);
-      return detail ? [{ ...row, state: 'refused' as const, detail }] : [];
-    });
-    putBack(name, back, wallets());
+  const back = left.flatMap((row) => {
+    const detail = reasonOf(row, fates);
+    return detail ? [{ ...row, state: 'refused' as const, detail }] : [];
+  });
+  for (const store of Object.values(staged)) {
+    const rows = back.filter((row) => workspaceOf(row) === store);
+    putBack(store, rows, wallets());
   }
-  const isUntold = ({ commandId }: WorkspaceRow) => !fates.get(commandId);
-  asked = Promise.resolve(rowsOfBoth((name) => left[name].filter(isUntold)));
+  asked = Promise.resolve(left.filter(({ commandId }) => !fates.get(commandId)));
   await writeUnsent();
 }
 
@@ -113,8 +100,11 @@ function reasonOf({ entry, detail, commandId }: WorkspaceRow, fates: Fates): str
   return detail ?? (isLost ? 'Not sent: the window closed before the engine had it.' : null);
 }
 
-function putBack(name: WorkspaceName, rows: readonly WorkspaceRow[], wallets: Wallets): void {
-  const store = staged[name];
+function putBack(
+  store: Store<WorkspaceState>,
+  rows: readonly WorkspaceRow[],
+  wallets: Wallets,
+): void {
   // What was set for rows that have all gone is not meant for these.
   const state = store.read().rows.length === 0 ? EMPTY : store.read();
   const back = without(rows, state.rows);
