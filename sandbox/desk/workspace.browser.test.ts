@@ -150,7 +150,7 @@ test('a strategy lets go before a price is sent, or the price is not sent', asyn
   await stage(b, '');
   await stage(a, '', '2');
   await reads('.dock-row .badge:last-child', ['Hands over', 'Lets go', 'Lets go']);
-  await reads('.dock > footer .caption', ['2 to strategies']);
+  await shows(page, '.dock > footer ::-p-text(2 to strategies)');
   await press('.dock > footer .button');
   await expect
     .poll(() => heard)

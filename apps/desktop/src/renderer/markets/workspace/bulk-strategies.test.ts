@@ -220,7 +220,7 @@ test('a skin of which only the market has told is not priced as a bare one', () 
   );
   const state = pressed('undercut', staged(rows.map((row) => stageListing(row))));
   expect(caption(state)).toBe(
-    'Undercut: 0 of 3 priced · 2 whose stickers or phase nobody has told · 1 without a Steam book yet',
+    'Undercut: 0 of 3 priced · 2 whose stickers or phase are not known · 1 without a Steam book yet',
   );
 });
 

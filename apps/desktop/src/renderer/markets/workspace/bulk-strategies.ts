@@ -58,7 +58,7 @@ const BID_ALONE = 'that nobody offers on Steam, so bids say little of the worth'
 /** To sell into such bids would give away what a few listings or days more would bring. */
 const BIDS_FAR_BELOW = 'with bids far below what sellers ask';
 
-const UNTOLD = 'whose stickers or phase nobody has told';
+const UNTOLD = 'whose stickers or phase are not known';
 
 /** Steam would take its fee for a sale between the trader's own accounts, and sells nobody their own item. */
 const TAKEN_BY_OWN = 'that one of your own buy orders may take';

@@ -14,12 +14,20 @@ import { tally } from './pricing.ts';
 interface DockFootProps {
   intent: ListingIntent;
   counts: DockCounts;
+  /** Rows at far less than Steam's buyers bid. */
+  farBelow: number;
   reading: MarketPricing['reading'];
   onSend: () => void;
 }
 
 /** What one press would send. Each currency has a total of its own. */
-export function DockFoot({ intent: { verb, noun }, counts, reading, onSend }: DockFootProps) {
+export function DockFoot({
+  intent: { verb, noun },
+  counts,
+  farBelow,
+  reading,
+  onSend,
+}: DockFootProps) {
   const { sendable, priceRows, unpriced } = counts;
   const toStrategies = sendable.length - priceRows.length;
   return (
@@ -48,6 +56,15 @@ export function DockFoot({ intent: { verb, noun }, counts, reading, onSend }: Do
             title={`${plural(toStrategies, noun)} handed to a listing strategy, or let go by one: no price of theirs is sent from here`}
           >
             <Caption icon="route">{toStrategies.toLocaleString()} to strategies</Caption>
+          </span>
+        )}
+        {farBelow > 0 && (
+          <span
+            title={`${plural(farBelow, noun)} at no more than a quarter of what Steam's buyers bid`}
+          >
+            <Caption icon="alert-circle" tone="warn">
+              {farBelow.toLocaleString()} far below bids
+            </Caption>
           </span>
         )}
         {unpriced > 0 && (

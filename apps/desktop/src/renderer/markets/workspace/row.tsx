@@ -13,6 +13,7 @@ import { useNowUntil } from '../../lib/time/clock.ts';
 import { formatFloat, wearTier } from '../../lib/words/items.ts';
 import { Chip, NoteChips, PriceFields, VenueChoice } from './controls.tsx';
 import type { HeldSend, WorkspaceEntry } from './entry.ts';
+import { isFarBelowBids } from './far-below.ts';
 import { type StrategyView, strategyOf } from './hand-over.ts';
 import { chipOfPlan, heldSendOf, type PlannedRow, sends, sendsInLabel } from './plan.ts';
 import { enterPrice } from './price-keys.ts';
@@ -123,6 +124,15 @@ function Staged(props: DockRowProps & { element: RefObject<HTMLLIElement | null>
           )}
           {held && <HeldChip {...held} />}
           {!strategy.setsPrice && <NoteChips note={priced.note} />}
+          {isFarBelowBids(props, props.quote) && (
+            <Chip
+              icon="alert-circle"
+              tone="warn"
+              text="Steam's buyers bid at least four times as much."
+            >
+              far below bids
+            </Chip>
+          )}
           {planChip && (
             <Chip icon={planChip.icon} tone={planChip.tone} text={planChip.text}>
               {planChip.short}

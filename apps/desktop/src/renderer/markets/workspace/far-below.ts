@@ -1,0 +1,18 @@
+import type { ItemWatchAnswer } from '#shared/answers/market-data.ts';
+import { isFarApart } from '#shared/money/prices.ts';
+import { inMoneyOf } from './applied-worth.ts';
+import type { PlannedRow } from './plan.ts';
+import { typedPricing } from './pricing.ts';
+
+/** Whether a row would be sent at so much less than Steam's buyers bid that its price may be a slip. */
+export function isFarBelowBids(
+  { row, currency, plan }: PlannedRow,
+  quote: ItemWatchAnswer | undefined,
+): boolean {
+  const { book } = quote ?? {};
+  if (plan.kind !== 'price' || currency === null || !book?.highestBidCents) return false;
+  const buyerCents = typedPricing(row, currency).quote?.buyerCents ?? null;
+  const bid = { cents: book.highestBidCents, currency: book.currency };
+  const lowestAskCents = inMoneyOf(currency, bid);
+  return isFarApart({ lowestAskCents, highestBidCents: buyerCents });
+}
