@@ -469,6 +469,8 @@ test('a listing can be taken off while its new price is out, or waits for the ph
   for (const item of [items[0], items[4]]) {
     await page.waitForSelector(`[aria-label="Delist ${item?.name}"]`);
   }
+  // The other tile says what its price waits for.
+  await shows(page, '.tile .caption ::-p-text(New price on its way)', ['New price on its way']);
 });
 
 test('a slip is put back to the price before, also where that was staged first', async () => {

@@ -21,6 +21,7 @@ import {
   listingKey,
   listingTitle,
   notYetListed,
+  PRICE_ASKED,
   repriceBlocked,
   standingOf,
   toBeDone,
@@ -40,7 +41,7 @@ const venueName = ({ venue }: ListingRow) => VENUE_NAME[VENUE_ID[venue]];
 
 /** One listing: its price, how it stands, what the market says, and what can be done to it. */
 export function ListingInspector(props: ListingInspectorProps) {
-  const { row, account, multiAccount, onOpenItem } = props;
+  const { row, isPriceAsked, account, multiAccount, onOpenItem } = props;
   const { accountId, hashName, currency, receiveCents, unresolved } = row;
   const isBelowList = useIsBelowList();
   const market = hashName && (
@@ -82,6 +83,7 @@ export function ListingInspector(props: ListingInspectorProps) {
           )}
         </div>
         <StateLine row={row} />
+        {isPriceAsked && <Caption tone="accent">{PRICE_ASKED}</Caption>}
         <RepriceNotes row={row} />
         {unresolved && <Caption icon="info">{UNRESOLVED_REASON[unresolved] ?? unresolved}</Caption>}
         {isBelowList ? [actions, market] : [market, actions]}

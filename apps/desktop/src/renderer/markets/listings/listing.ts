@@ -138,6 +138,8 @@ export function repriceState(row: ListingRow, now: number): RepriceState {
     : { kind: 'ready' };
 }
 
+export const PRICE_ASKED = 'New price on its way';
+
 export const CONFIRM_ICON = { email: 'mail', phone: 'smartphone' } as const;
 
 export function pendingTitle(row: ListingRow, pending: PendingPriceChange): string {

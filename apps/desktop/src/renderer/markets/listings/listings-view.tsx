@@ -18,11 +18,11 @@ import { useScopedChips } from '../../search/scoped-chips.ts';
 import { useOpenWork, useWorkRefresh } from '../../work/provider.tsx';
 import { useOfferedVenue, type VenueChosen, VenueFilter } from '../venue-filter.tsx';
 import { stageListing } from '../workspace/entry.ts';
-import { keysWithoutNewPrice } from '../workspace/new-price.ts';
+import { keysWithoutNewPrice, keysWithPriceAsked } from '../workspace/new-price.ts';
 import type { WorkspaceHandle } from '../workspace/use-workspace.ts';
 import { type DelistReport, useDelisting } from './delist.tsx';
 import { ListingInspector } from './inspector.tsx';
-import { type ListingRow, listingKey, listingState } from './listing.ts';
+import { type ListingRow, listingKey, listingState, notYetListed } from './listing.ts';
 import { countListings, FloorNotice, HELD_BACK, HeldNotice } from './notices.tsx';
 import { type ListingActions, ListingTile } from './tile.tsx';
 import { useListings } from './use-listings.ts';
@@ -70,11 +70,11 @@ export function ListingsView(props: ListingsViewProps) {
   const { load, revision, summary } = useListings({ ...scoped, venue, state, order });
   const delisting = useDelisting(setMessage, useWorkRefresh());
   const work = useOpenWork(accountIds);
-  // Its tile tells of a lower price that waits for its confirmation. It can be taken off meanwhile.
-  const busyKeys = useMemo(
-    () => keysWithoutNewPrice(work.filter((row) => !isWaitingPriceChange(row))),
-    [work],
-  );
+  const { busyKeys, pricedKeys } = useMemo(() => {
+    // Its tile tells of a lower price that waits for its confirmation. It can be taken off meanwhile.
+    const others = work.filter((row) => !isWaitingPriceChange(row));
+    return { busyKeys: keysWithoutNewPrice(others), pricedKeys: keysWithPriceAsked(others) };
+  }, [work]);
 
   useEffect(() => {
     if (focus === null) return;
@@ -109,6 +109,7 @@ export function ListingsView(props: ListingsViewProps) {
   const actionsOn = (row: ListingRow): ListingActions => ({
     row,
     busy: itemIsBusy(busyKeys, row),
+    isPriceAsked: !notYetListed(row) && itemIsBusy(pricedKeys, row),
     delisting,
     onReprice: (listing) => reprice.stage([stageListing(listing)]),
   });

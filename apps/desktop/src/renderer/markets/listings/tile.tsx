@@ -25,6 +25,7 @@ import {
   type ListingRow,
   listingTitle,
   notYetListed,
+  PRICE_ASKED,
   pendingPriceChangeOf,
   pendingSubLine,
   pendingTitle,
@@ -36,8 +37,10 @@ import { TileReprice } from './reprice.tsx';
 /** What a tile and the inspector both need to act on a listing. */
 export interface ListingActions {
   row: ListingRow;
-  /** An open command names its item. */
+  /** An open command names its item, and leaves no room for another. */
   busy: boolean;
+  /** A new price was asked for that its venue does not show yet. */
+  isPriceAsked: boolean;
   delisting: DelistingHandle;
   onReprice: (row: ListingRow) => void;
 }
@@ -50,7 +53,7 @@ interface ListingTileProps extends ListingActions {
 }
 
 export function ListingTile({ account, isSubject, onSubject, ...actions }: ListingTileProps) {
-  const { row, busy } = actions;
+  const { row, busy, isPriceAsked } = actions;
   const venue = VENUE_ID[row.venue];
   const wait = waitOf(row);
   return (
@@ -79,7 +82,7 @@ export function ListingTile({ account, isSubject, onSubject, ...actions }: Listi
           {extensions.listingBadges?.(row)}
         </>
       }
-      sub={<SubLine row={row} />}
+      sub={<SubLine row={row} isPriceAsked={isPriceAsked} />}
       footer={<Footer {...actions} />}
       onActivate={() => onSubject(isSubject ? null : row)}
       onDismiss={() => onSubject(null)}
@@ -97,11 +100,12 @@ function waitOf(row: ListingRow): { icon: GlyphName; title: string } | null {
     : null;
 }
 
-function SubLine({ row }: { row: ListingRow }) {
+function SubLine({ row, isPriceAsked }: Pick<ListingActions, 'row' | 'isPriceAsked'>) {
   const pending = pendingPriceChangeOf(row);
   if (pending) return <Caption tone="accent">{pendingSubLine(pending)}</Caption>;
   const { label, tone } = standingOf(row);
   if (tone === 'positive') {
+    if (isPriceAsked) return <Caption tone="accent">{PRICE_ASKED}</Caption>;
     // Of what only the market has shown, the name tells the wear and nothing the float.
     const wear = row.paintWear === null ? wearOfName(row.name) : null;
     return wear ? <span className="tier">{wear}</span> : <TileWear paintWear={row.paintWear} />;
