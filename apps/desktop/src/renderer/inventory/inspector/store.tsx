@@ -49,7 +49,7 @@ export function StoreDetail({ acting }: TabProps) {
     ...(answer?.leaveOut.map(({ reason }) => reason) ?? []),
   ];
   const gcDown = answer?.gcDown.map((accountId) => ownerName({ accountId }, accounts)) ?? [];
-  const base = ways?.anyway.count ?? (manifest ? 0 : members.length);
+  const base = ways?.anyway.count ?? manifest?.counts.handles ?? members.length;
   const flagged = base - (ways?.leave.count ?? base);
 
   function sending(choice: 'leave' | 'anyway') {
