@@ -125,7 +125,7 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
 }
 
 export const LEAVING =
-  'Item is being taken off the Steam market; wait half a minute, until Steam shows that it has left';
+  'Item is being taken off the Steam market; wait until Steam shows that it has left, three minutes at most';
 
 function refusalOfSent(
   holder: Extract<Holder, { kind: 'sent-change' | 'waiting-change' }>,
