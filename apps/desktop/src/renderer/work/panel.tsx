@@ -30,12 +30,13 @@ interface WorkPanelProps extends CommandsProps {
   onTab: (tab: WorkPanelTab) => void;
   onClose: () => void;
   waiting: WaitingState;
+  signedOut: ReadonlySet<string>;
   onOpenListings?: OpenListings;
 }
 
 export function WorkPanel(props: WorkPanelProps) {
   const { open, tab, onTab, onClose, work, waiting, accountIds, accounts, isRemote } = props;
-  const { onOpenListings } = props;
+  const { signedOut, onOpenListings } = props;
   const isWaiting = tab === 'waiting';
   const stops = useStops(work.refresh, accountIds);
   const openListings: OpenListings = (route) => {
@@ -74,6 +75,7 @@ export function WorkPanel(props: WorkPanelProps) {
           <WaitingList
             waiting={waiting}
             accounts={accounts}
+            signedOut={signedOut}
             onOpenListings={onOpenListings && openListings}
           />
         ) : (

@@ -20,6 +20,7 @@ import {
   deadlineOf,
   floorSentence,
   isOverdue,
+  isSale,
   priceChangeTerms,
   waitingBadge,
   waitingKindLabel,
@@ -34,16 +35,21 @@ export type OpenListings = (route: { accountId?: string | null }) => void;
 interface WaitingListProps {
   waiting: WaitingState;
   accounts: readonly ViewAccount[];
+  signedOut: ReadonlySet<string>;
   onOpenListings?: OpenListings;
 }
 
-export function WaitingList({ waiting, accounts, onOpenListings }: WaitingListProps) {
+export function WaitingList(props: WaitingListProps) {
+  const { waiting, accounts, signedOut, onOpenListings } = props;
   const { rows, total, totals, coverage, reading } = waiting;
   const [checking, setChecking] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const owners = [...new Set(rows.map(({ accountId }) => accountId))];
   const [sole = null] = owners.length === 1 ? owners : [];
   const elsewhere = isBeyondView(owners, accounts) ? { accountId: sole } : {};
+  const toSignIn = owners
+    .filter((accountId) => signedOut.has(accountId) && rows.some((row) => isSaleOf(row, accountId)))
+    .map((accountId) => `Sign ${ownerName({ accountId }, accounts)} in to Steam to deliver here.`);
   const floor = floorSentence(coverage, (walk) => ownerName(walk, accounts));
 
   // The list itself changes when the fresh walks send their notices.
@@ -61,7 +67,7 @@ export function WaitingList({ waiting, accounts, onOpenListings }: WaitingListPr
       <Unanswered reading={reading} loading="Reading what waits on you…" />
       {rows.length > 0 && (
         <Notice tone="warn" title={waitingNoticeTitle(rows)}>
-          {waitingNotice(rows).join(' ')}
+          {[...waitingNotice(rows), ...toSignIn].join(' ')}
         </Notice>
       )}
       {rows.length === 0 && reading.kind === 'answered' && (
@@ -119,6 +125,8 @@ export function WaitingList({ waiting, accounts, onOpenListings }: WaitingListPr
     </>
   );
 }
+
+const isSaleOf = (row: OwedRow, accountId: string) => row.accountId === accountId && isSale(row);
 
 function WaitingLine({ row }: { row: OwedRow }) {
   const overdue = isOverdue(row);

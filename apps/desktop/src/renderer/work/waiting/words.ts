@@ -34,7 +34,7 @@ export function isToDecline({ wants }: OwedRow): boolean {
   return wants === 'decline';
 }
 
-function isSale({ kind }: OwedRow): boolean {
+export function isSale({ kind }: OwedRow): boolean {
   return kind === 'CSFLOAT_SALE';
 }
 
