@@ -25,7 +25,7 @@ test('in a week of four busy accounts under tight limits, CSFloat never has to r
   web.listeners.add(({ atMs }) => {
     if (poolEndsAtMs > atMs) return;
     poolEndsAtMs = atMs + 6 * HOUR_MS;
-    windows.pool = { used: limits.pool.requests - 300, endsAtMs: poolEndsAtMs };
+    windows.pool = { used: limits.pool.requests - 60, endsAtMs: poolEndsAtMs };
   });
   for (let hour = 0; hour < 7 * 24; hour += 1) {
     for (const name of names)

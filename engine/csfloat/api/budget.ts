@@ -44,7 +44,7 @@ interface Allowance {
 /**
  * CSFloat's rate limits, kept on our side so that it never has to enforce them. Each route of each
  * account goes by what it was told itself. Some routes may draw on a pool that all accounts share:
- * those that were told nothing yet go by what others heard of it.
+ * those go by what any of them heard of it last, and so does one that was told nothing yet.
  */
 export class CsfloatBudget {
   private readonly sharedRoutes = new Set(csfloatSharedRoutes);
@@ -59,8 +59,8 @@ export class CsfloatBudget {
     const isShared = this.sharedRoutes.has(route.name);
     if (isShared && this.sharedRestUntilMs > nowMs) return this.sharedRestUntilMs;
     const own = running(this.allowances.get(route.cooldownKey), nowMs);
-    if (own) return heldUntilMs(own, essential, nowMs);
     const pool = isShared ? running(this.pool, nowMs) : undefined;
+    if (own) return heldUntilMs((isOfPool(own) && pool) || own, essential, nowMs);
     if (!pool || essential || heldUntilMs(pool, essential, nowMs) === null) return null;
     // It may as well have a limit of its own. The others soon tell of theirs.
     return nowMs + csfloatFallbackWaitMs;
@@ -68,7 +68,7 @@ export class CsfloatBudget {
 
   observe(route: CsfloatRoute, status: number, rate: CsfloatRate, nowMs: number): void {
     const { limit, resetAtMs, retryAfterMs } = rate;
-    const namesPool = (limit ?? 0) >= csfloatSharedLimitFloor;
+    const namesPool = isOfPool(rate);
     if (namesPool) this.sharedRoutes.add(route.name);
     const isShared = this.sharedRoutes.has(route.name);
     const isRefused = status === 429;
@@ -92,6 +92,10 @@ export class CsfloatBudget {
     this.allowances.set(route.cooldownKey, allowance);
     if (namesPool) this.pool = allowance;
   }
+}
+
+function isOfPool({ limit }: { limit: number | null }): boolean {
+  return (limit ?? 0) >= csfloatSharedLimitFloor;
 }
 
 function running(allowance: Allowance | undefined, nowMs: number): Allowance | undefined {
