@@ -160,13 +160,15 @@ describe.each([
       'a wallet in %s that Steam answers in other money has a true order and total',
       async (_money, wallet, place) => {
         const { page } = desk;
+        // A book that the desk reads meanwhile may still come in the money of the place before.
+        await act(folder, 'arrange', 'order-book', 'limited', 1000);
         await act(folder, 'moveTo', place);
         await act(folder, 'setWallet', 'quinn', { currency: wallet, balanceCents: 50_000 });
+        await storeBooks(folder, ['quinn']);
         await invoke(page, { type: 'wallet.sync', accountId: 'quinn' });
         const base = currencyById(wallet)?.code;
         const currency = { base, baseSource: 'chosen', showAccountPagesInBase: false };
         await invoke(page, { type: 'settings.currency', currency });
-        await storeBooks(folder, ['quinn']);
         await openSection(page, 'Portfolio');
         await click(page, '.account-tab ::-p-text(quinn)');
         const worth = await act(folder, 'worthOfItems', 'quinn', place);

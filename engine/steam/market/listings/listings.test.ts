@@ -311,7 +311,7 @@ test('until Steam shows that a listing has left, listing its item anew is told t
     );
   for (let n = 0; n < 60 && !(await isTaken()); n += 1) await desk.rig.clock.forward(2 * SECOND);
   expect([...told]).toEqual([
-    expect.stringMatching(/^Item is being taken off .* wait half a minute/),
+    expect.stringMatching(/^Item is being taken off .* wait until Steam shows/),
   ]);
 });
 

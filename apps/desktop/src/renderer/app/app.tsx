@@ -96,7 +96,7 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
                   <ViewBoundary inBar>
                     <WorkIndicator
                       {...view}
-                      signedOut={accountsOnSteam(state, false)}
+                      connections={state.connections}
                       isRemote={isRemote(state)}
                       onOpenListings={(route) => desk.navigate({ section: 'listings', ...route })}
                     />
@@ -127,7 +127,7 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
           <SignInCard
             account={state.signingIn.kind === 'account' ? state.signingIn.account : undefined}
             title={titleOf(state)}
-            connected={accountsOnSteam(state, true)}
+            connected={connectedAccounts(state)}
             onSignedIn={(account) => void desk.signedIn(account)}
             onClose={() => desk.change({ signingIn: null })}
           />
@@ -147,10 +147,10 @@ function titleOf({ signingIn, accounts }: DeskState): string | undefined {
   return accounts.length === 0 ? 'Connect a Steam account' : 'Add another Steam account';
 }
 
-function accountsOnSteam({ connections }: DeskState, signedIn: boolean): ReadonlySet<string> {
+function connectedAccounts({ connections }: DeskState): ReadonlySet<string> {
   return new Set(
     connections
-      .filter(({ steam }) => (steam.kind === 'authenticated') === signedIn)
+      .filter(({ steam }) => steam.kind === 'authenticated')
       .map(({ accountId }) => accountId),
   );
 }

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { ViewAccount } from '../accounts/account-card.ts';
 import { useStorageUnits } from '../inventory/use-page-facts.ts';
 import { Drawer } from '../kit/overlays.tsx';
@@ -30,13 +31,13 @@ interface WorkPanelProps extends CommandsProps {
   onTab: (tab: WorkPanelTab) => void;
   onClose: () => void;
   waiting: WaitingState;
-  signedOut: ReadonlySet<string>;
+  connections: readonly SteamConnection[];
   onOpenListings?: OpenListings;
 }
 
 export function WorkPanel(props: WorkPanelProps) {
   const { open, tab, onTab, onClose, work, waiting, accountIds, accounts, isRemote } = props;
-  const { signedOut, onOpenListings } = props;
+  const { connections, onOpenListings } = props;
   const isWaiting = tab === 'waiting';
   const stops = useStops(work.refresh, accountIds);
   const openListings: OpenListings = (route) => {
@@ -75,7 +76,7 @@ export function WorkPanel(props: WorkPanelProps) {
           <WaitingList
             waiting={waiting}
             accounts={accounts}
-            signedOut={signedOut}
+            connections={connections}
             onOpenListings={onOpenListings && openListings}
           />
         ) : (

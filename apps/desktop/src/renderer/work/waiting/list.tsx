@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { SteamConnection } from '#shared/answers/accounts.ts';
 import { isBeyondView, ownerName, type ViewAccount } from '../../accounts/account-card.ts';
 import { OwnerAvatar } from '../../accounts/owner-avatar.tsx';
 import { Button } from '../../kit/button.tsx';
@@ -35,21 +36,24 @@ export type OpenListings = (route: { accountId?: string | null }) => void;
 interface WaitingListProps {
   waiting: WaitingState;
   accounts: readonly ViewAccount[];
-  signedOut: ReadonlySet<string>;
+  connections: readonly SteamConnection[];
   onOpenListings?: OpenListings;
 }
 
 export function WaitingList(props: WaitingListProps) {
-  const { waiting, accounts, signedOut, onOpenListings } = props;
+  const { waiting, accounts, connections, onOpenListings } = props;
   const { rows, total, totals, coverage, reading } = waiting;
   const [checking, setChecking] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const owners = [...new Set(rows.map(({ accountId }) => accountId))];
   const [sole = null] = owners.length === 1 ? owners : [];
   const elsewhere = isBeyondView(owners, accounts) ? { accountId: sole } : {};
-  const toSignIn = owners
-    .filter((accountId) => signedOut.has(accountId) && rows.some((row) => isSaleOf(row, accountId)))
-    .map((accountId) => `Sign ${ownerName({ accountId }, accounts)} in to Steam to deliver here.`);
+  const toSignIn = connections
+    .filter(({ steam }) => steam.kind !== 'authenticated')
+    .filter(({ accountId }) => rows.some((row) => isSaleOf(row, accountId)))
+    .map(
+      ({ accountId }) => `Sign ${ownerName({ accountId }, accounts)} in to Steam to deliver here.`,
+    );
   const floor = floorSentence(coverage, (walk) => ownerName(walk, accounts));
 
   // The list itself changes when the fresh walks send their notices.
