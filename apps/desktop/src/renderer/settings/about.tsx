@@ -58,7 +58,14 @@ export function AboutPanel() {
         {status && (
           <div className="button-row">
             {status.update.phase === 'ready' ? (
-              <Button variant="primary" icon="download" loading={task.busy} onClick={ask(install)}>
+              // With a key it is another button, which a press that was meant for "Check" does not reach.
+              <Button
+                key="restart"
+                variant="primary"
+                icon="download"
+                loading={task.busy}
+                onClick={ask(install)}
+              >
                 Restart to update
               </Button>
             ) : (
