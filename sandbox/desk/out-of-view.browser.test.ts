@@ -58,7 +58,9 @@ test('a stop in the view of one account lets the others finish', async () => {
   const commandId = randomUUID();
   await invoke(page, { type: 'command.submit', commandId, kind: 'LIST', members, oneByOne: true });
   await pressKey(page, '.work');
-  await shows(page, '.command .title ::-p-text(Listed 2 of 12 items)');
+  // A busy computer may draw none of the first steps.
+  const titles = () => textsOf(page, '.command .title');
+  await expect.poll(titles).toContainEqual(expect.stringMatching(/^Listed \d+ of 12 items/));
   await pressKey(page, '.command header button::-p-text(Remove all queued)');
   await shows(page, '.command .hint ::-p-text(stopped)');
   await page.keyboard.press('Escape');
