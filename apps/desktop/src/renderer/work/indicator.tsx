@@ -20,7 +20,6 @@ const SETTLED_MS = 4000;
 interface WorkIndicatorProps {
   accountIds: readonly string[];
   accounts: readonly ViewAccount[];
-  /** The accounts without a Steam session. */
   connections: readonly SteamConnection[];
   isRemote?: boolean;
   onOpenListings?: OpenListings;
