@@ -39,24 +39,20 @@ export class CsfloatTradesReader {
     const asked = keyedConnection(this.context.database, accountId);
     const startedAt = this.context.now();
     const read = asked ? await this.readOpen(asked) : 'Connect CSFloat to observe sales';
-    const isRead = typeof read !== 'string';
-    const observationId = recordRead(
-      this.context,
-      {
-        accountId,
-        surface: 'csfloat-trades',
-        generation: asked?.generation ?? 0,
-        startedAt,
-        pagesWalked: asked ? 1 : 0,
-        totalExpected: isRead ? read.length : null,
-        error: isRead ? null : read,
-      },
-      (id) => {
-        for (const trade of isRead ? read : []) this.ledger.publishTrade(accountId, trade, id);
-        this.ledger.judgeEndedBuyOrders(accountId, this.context.now());
-      },
-    );
-    if (isRead) await this.followDeparted(accountId, read, observationId);
+    const seen = {
+      accountId,
+      surface: 'csfloat-trades',
+      generation: asked?.generation ?? 0,
+      startedAt,
+      pagesWalked: asked ? 1 : 0,
+    };
+    if (typeof read === 'string') return recordRead(this.context, { ...seen, error: read });
+    const whole = { ...seen, totalExpected: read.length };
+    const observationId = recordRead(this.context, whole, (id) => {
+      for (const trade of read) this.ledger.publishTrade(accountId, trade, id);
+      this.ledger.judgeEndedBuyOrders(accountId, this.context.now());
+    });
+    await this.followDeparted(accountId, read, observationId);
     return observationId;
   }
 
@@ -66,21 +62,29 @@ export class CsfloatTradesReader {
     const { trades: client } = this.context.ports.csfloat;
     const short = await client.getOpenStandings(account_id, credential_ref).catch(unavailable);
     if (!isStill(this.context, asked)) return changedText;
-    let isTooMany = false;
-    if (short.kind === 'ok') {
-      const error = problemOf(asked, short.value);
-      if (error !== null) return error;
-      const unknown = short.value.trades.filter((told) => this.wholeOf(asked, told) === undefined);
-      // Where the look before had to read them alone, this one goes on with that.
-      const goesOn = areTradesStillRead(this.context.database, account_id);
-      isTooMany = unknown.length > UNKNOWN_A_LOOK && !goesOn;
-      const whole = isTooMany ? unavailableText : await this.completed(asked, short.value);
-      if (whole !== unavailableText) return whole;
-    } else if (!isOfShortListAlone(short)) return unavailableText;
-    const full = await client.getOpenTrades(account_id, credential_ref).catch(unavailable);
+    if (short.kind !== 'ok') {
+      return isOfShortListAlone(short) ? this.readFull(asked) : unavailableText;
+    }
+    const problem = problemOf(asked, short.value);
+    if (problem !== null) return problem;
+    const unknown = short.value.trades.filter((told) => this.wholeOf(asked, told) === undefined);
+    // Where the look before had to read them alone, this one goes on with that.
+    const goesOn = areTradesStillRead(this.context.database, account_id);
+    const isFullFirst = unknown.length > UNKNOWN_A_LOOK && !goesOn;
+    const alone = () => this.completed(asked, short.value);
+    const first = await (isFullFirst ? this.readFull(asked) : alone());
+    if (first !== unavailableText) return first;
+    return isFullFirst ? alone() : this.readFull(asked);
+  }
+
+  private async readFull(asked: KeyedConnection): Promise<CsfloatTrade[] | string> {
+    const { trades: client } = this.context.ports.csfloat;
+    const full = await client
+      .getOpenTrades(asked.account_id, asked.credential_ref)
+      .catch(unavailable);
     if (!isStill(this.context, asked)) return changedText;
-    if (full.kind === 'ok') return problemOf(asked, full.value) ?? full.value.trades;
-    return short.kind === 'ok' && isTooMany ? this.completed(asked, short.value) : unavailableText;
+    if (full.kind !== 'ok') return unavailableText;
+    return problemOf(asked, full.value) ?? full.value.trades;
   }
 
   /** What an unknown trade is about, a read of its own tells, which the record keeps for the next look. */
@@ -157,17 +161,14 @@ export class CsfloatTradesReader {
       startedAt,
       pagesWalked: 1,
     };
-    if (read.kind !== 'ok' || read.value.tradeId !== tradeId || !isParty(asked, read.value)) {
-      const isUnknown = read.kind === 'rejected' && read.reason === 'not-found';
-      const error = isUnknown ? unknownTradeError : 'CSFloat trade unavailable';
-      return {
-        observationId: recordRead(this.context, { ...seen, error }),
-        trade: null,
-        isUnknown,
-      };
+    if (read.kind === 'ok' && read.value.tradeId === tradeId && isParty(asked, read.value)) {
+      const trade = read.value;
+      const apply = (id: number) => this.ledger.publishTrade(accountId, trade, id);
+      return { observationId: recordRead(this.context, seen, apply), trade };
     }
-    const apply = (id: number) => this.ledger.publishTrade(accountId, read.value, id);
-    return { observationId: recordRead(this.context, seen, apply), trade: read.value };
+    const isUnknown = read.kind === 'rejected' && read.reason === 'not-found';
+    const error = isUnknown ? unknownTradeError : 'CSFloat trade unavailable';
+    return { observationId: recordRead(this.context, { ...seen, error }), trade: null, isUnknown };
   }
 }
 
