@@ -1,17 +1,13 @@
-import { randomUUID } from 'node:crypto';
 import type { CsfloatBuyOrderRow } from '#engine/db/csfloat/buy-orders.ts';
-import { keyedConnection } from '#engine/db/csfloat/connections.ts';
 import {
   constraintsEqual,
   constraintsWire,
   isPlainOrder,
-  preservableConstraints,
   validateConstraints,
 } from '#engine/db/csfloat/constraints.ts';
 import { order } from '#engine/db/orders/orders.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
 import type { Authority, StepKind } from '#engine/db/schema/alphabets.ts';
-import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { Fields } from '#shared/json.ts';
 import { writtenDollars } from '#shared/money/written.ts';
@@ -21,10 +17,16 @@ import { requireConnected } from '../connection.ts';
 import { type Admitted, admittedNow, type CsfloatContext, differentTermsText } from '../context.ts';
 import { isCurrent } from '../evidence.ts';
 import {
+  about,
   type BuyOrderTerms,
   buyOrderTermsOf,
+  constraintsOf,
   giveBuyOrderAction,
+  hasTerms,
+  nothing,
+  type Reviewed,
   requireBuyOrderPrice,
+  reviewedBy,
   WAITS_FOR_EARLIER,
 } from './terms.ts';
 
@@ -42,31 +44,54 @@ export interface Asked {
   corrects?: string | undefined;
 }
 
-export interface NewOrder {
-  marketHashName: string;
-  maxPriceCents: number;
-  quantity: number;
+/** What is wanted now: of a new order for the item `targetId`, or of the order that goes by that id. */
+export type OrderWish =
+  | {
+      kind: 'CSFLOAT_BUY_ORDER_CREATE';
+      targetId: string;
+      maxPriceCents: number;
+      quantity: number;
+      /** An order for the item that the latest list lacked when this one was asked for. */
+      leftOutId: string | undefined;
+    }
+  | {
+      kind: 'CSFLOAT_BUY_ORDER_EDIT';
+      targetId: string;
+      maxPriceCents: number;
+      quantity: number;
+      /** Without them the order keeps its own. */
+      constraints?: CsfloatConstraints;
+    }
+  | ({ kind: 'CSFLOAT_BUY_ORDER_CANCEL'; targetId: string } & typeof nothing);
+
+type Wish<Kind extends OrderWish['kind']> = Extract<OrderWish, { kind: Kind }>;
+type OrderTerms = Omit<BuyOrderTerms, keyof Admitted>;
+
+/** Takes a wish on, or answers the hop that this very request has made before. */
+export function queue(context: CsfloatContext, asked: Asked, wish: OrderWish): StepRow {
+  return (
+    repeatOf(context, asked, wish) ??
+    insert(context, asked, wish.kind, wish.targetId, checkedTerms(context, asked, wish))
+  );
 }
 
-export interface OrderEdit {
-  maxPriceCents: number;
-  quantity: number;
-  /** Without them the order keeps its own. */
-  constraints?: CsfloatConstraints;
+function checkedTerms(context: CsfloatContext, asked: Asked, wish: OrderWish): OrderTerms {
+  switch (wish.kind) {
+    case 'CSFLOAT_BUY_ORDER_CREATE':
+      return newOrder(context, asked, wish);
+    case 'CSFLOAT_BUY_ORDER_EDIT':
+      return editedOrder(context, asked, wish);
+    case 'CSFLOAT_BUY_ORDER_CANCEL':
+      return { ...about(changeable(context, asked, wish.targetId)), ...nothing };
+  }
 }
 
-/** `leftOutId` names an order that the latest list lacked when this one was asked for. */
-export function queueCreate(
+function newOrder(
   context: CsfloatContext,
-  asked: Asked,
-  order: NewOrder,
-  leftOutId?: string,
-): StepRow {
-  const { marketHashName: hashName, maxPriceCents, quantity } = order;
-  const kind = 'CSFLOAT_BUY_ORDER_CREATE';
-  const repeated = repeatOf(context, asked, kind, hashName, order);
-  if (repeated) return repeated;
-  if (asked.corrects === undefined) validateBook(context, asked.accountId);
+  { accountId, corrects }: Asked,
+  { targetId: hashName, maxPriceCents, quantity, leftOutId }: Wish<'CSFLOAT_BUY_ORDER_CREATE'>,
+): OrderTerms {
+  if (corrects === undefined) validateBook(context, accountId);
   if (hashName === '' || hashName !== hashName.trim()) {
     throw new Error('A CSFloat buy order names its item by the exact market name');
   }
@@ -74,9 +99,9 @@ export function queueCreate(
   if (!Number.isSafeInteger(quantity) || quantity < 1 || quantity > csfloatMaxBuyOrderQuantity) {
     throw new Error(`CSFloat takes a buy-order quantity from 1 to ${csfloatMaxBuyOrderQuantity}`);
   }
-  if (leftOutId !== undefined && asked.corrects === undefined)
-    requireEnded(context, asked.accountId, hashName, leftOutId);
-  return insert(context, asked, kind, hashName, { hashName, maxPriceCents, quantity });
+  if (leftOutId !== undefined && corrects === undefined)
+    requireEnded(context, accountId, hashName, leftOutId);
+  return { hashName, maxPriceCents, quantity };
 }
 
 function requireEnded(
@@ -100,51 +125,31 @@ function requireEnded(
   }
 }
 
-export function queueEdit(
+function editedOrder(
   context: CsfloatContext,
   asked: Asked,
-  orderId: string,
-  edit: OrderEdit,
-): StepRow {
+  edit: Wish<'CSFLOAT_BUY_ORDER_EDIT'>,
+): OrderTerms {
   const { maxPriceCents, quantity } = edit;
-  const kind = 'CSFLOAT_BUY_ORDER_EDIT';
-  const repeated = repeatOf(context, asked, kind, orderId, edit);
-  if (repeated) return repeated;
-  const order = changeable(context, asked, orderId);
+  const order = changeable(context, asked, edit.targetId);
   requireBuyOrderPrice(maxPriceCents);
   if (!Number.isSafeInteger(quantity) || quantity < 1) {
     throw new Error('CSFloat buy-order quantity must be at least 1');
   }
-  const constraints = constraintsAfter(order, edit);
+  const constraints = constraintsAfter(order, edit.constraints);
   const own = constraintsOf(order);
   const isSame = maxPriceCents === order.price_cents && quantity === order.quantity;
   const isAlready = asked.corrects === undefined && isSame;
   if (isAlready && (!constraints || !own || constraintsEqual(constraints, own)))
     throw new Error('The buy order already has these terms');
-  return insert(context, asked, kind, orderId, {
-    ...about(order),
-    maxPriceCents,
-    quantity,
-    constraints,
-  });
-}
-
-/** What a cancel leaves of an order. */
-export const nothing = { maxPriceCents: null, quantity: null, constraints: null };
-
-export function queueCancel(context: CsfloatContext, asked: Asked, orderId: string): StepRow {
-  const kind = 'CSFLOAT_BUY_ORDER_CANCEL';
-  return (
-    repeatOf(context, asked, kind, orderId, nothing) ??
-    insert(context, asked, kind, orderId, {
-      ...about(changeable(context, asked, orderId)),
-      ...nothing,
-    })
-  );
+  return { ...about(order), maxPriceCents, quantity, constraints };
 }
 
 /** What the edited order asks for. Null for one of which CSFloat tells no filters, nor takes any. */
-function constraintsAfter(order: Reviewed, { constraints }: OrderEdit): CsfloatConstraints | null {
+function constraintsAfter(
+  order: Reviewed,
+  constraints: CsfloatConstraints | undefined,
+): CsfloatConstraints | null {
   const own = constraintsOf(order);
   if (own !== null) return constraints ? withPlaces(validateConstraints(constraints), own) : own;
   if (!isPlainOrder(order.hash_name, order.properties_json)) {
@@ -158,36 +163,6 @@ function constraintsAfter(order: Reviewed, { constraints }: OrderEdit): CsfloatC
     );
   }
   return null;
-}
-
-/**
- * An order that has lost a filter in a change of ours buys what nobody wants, and so does one that was
- * cancelled as far as anyone knew. Each is cancelled until no book shows it any more. Answers whether there
- * was one.
- */
-export function queueUnwantedCancels(context: CsfloatContext, accountId: string): boolean {
-  if (!keyedConnection(context.database, accountId)) return false;
-  const { ledger } = context;
-  const orders = [
-    ...ledger.unfilteredOrders(accountId),
-    ...ledger.ordersShownAgain(accountId, goneText),
-  ];
-  for (const order of orders) {
-    const asked = { accountId, commandId: randomUUID(), authority: 'HUMAN' } as const;
-    insert(context, asked, 'CSFLOAT_BUY_ORDER_CANCEL', order.order_id, {
-      ...about(order),
-      ...nothing,
-      takesBack: true,
-    });
-  }
-  return orders.length > 0;
-}
-
-/** Null for an order whose filters an edit would lose. */
-export function constraintsOf({
-  properties_json,
-}: Pick<CsfloatBuyOrderRow, 'properties_json'>): CsfloatConstraints | null {
-  return properties_json === null ? null : preservableConstraints(parseJsonObject(properties_json));
 }
 
 export function validateBook(context: CsfloatContext, accountId: string): void {
@@ -225,15 +200,6 @@ function changeable(
   );
 }
 
-/** An order that the book leaves out, as an earlier change has noted it. */
-export const reviewedBy = (terms: BuyOrderTerms, orderId: string): Reviewed => ({
-  order_id: orderId,
-  hash_name: terms.hashName,
-  properties_json: terms.propertiesJson ?? null,
-  price_cents: terms.priceCentsBefore ?? terms.maxPriceCents ?? 0,
-  quantity: terms.quantityBefore ?? terms.quantity ?? 0,
-});
-
 /** What is under way for a new order of an item, or for an order that stands, the latest last. */
 export function openHops(
   { steps }: CsfloatContext,
@@ -245,20 +211,6 @@ export function openHops(
   const kinds = isNew ? [kind] : (['CSFLOAT_BUY_ORDER_EDIT', 'CSFLOAT_BUY_ORDER_CANCEL'] as const);
   return kinds.flatMap((one) => steps.openForTarget(accountId, one, targetId));
 }
-
-/** What a change notes of the order that it is about. */
-export type Reviewed = Pick<
-  CsfloatBuyOrderRow,
-  'order_id' | 'hash_name' | 'properties_json' | 'price_cents' | 'quantity'
->;
-
-export const about = (order: Reviewed) => ({
-  hashName: order.hash_name,
-  orderId: order.order_id,
-  propertiesJson: order.properties_json,
-  priceCentsBefore: order.price_cents,
-  quantityBefore: order.quantity,
-});
 
 /** A person names stickers and charms by kind alone. Those that stay keep where they must sit. */
 function withPlaces(wanted: CsfloatConstraints, own: CsfloatConstraints): CsfloatConstraints {
@@ -277,27 +229,17 @@ function withPlaces(wanted: CsfloatConstraints, own: CsfloatConstraints): Csfloa
   };
 }
 
-export type Wanted = Pick<BuyOrderTerms, 'maxPriceCents' | 'quantity' | 'constraints'>;
-
-export function hasTerms(terms: Wanted, { maxPriceCents, quantity, constraints }: Wanted): boolean {
-  const hasFilters =
-    !constraints || (terms.constraints && constraintsEqual(terms.constraints, constraints));
-  return terms.maxPriceCents === maxPriceCents && terms.quantity === quantity && !!hasFilters;
-}
-
 /** The hop that this very request has made before. */
 function repeatOf(
   context: CsfloatContext,
   { accountId, commandId }: Asked,
-  kind: StepKind,
-  targetId: string,
-  wanted: Wanted,
+  wish: OrderWish,
 ): StepRow | undefined {
   if (context.database.command(commandId) === undefined) return undefined;
   const hop = context.steps.step(commandId);
   const isOfTarget =
-    hop?.account_id === accountId && hop.kind === kind && hop.target_id === targetId;
-  if (isOfTarget && hasTerms(buyOrderTermsOf(context, hop), wanted)) return hop;
+    hop?.account_id === accountId && hop.kind === wish.kind && hop.target_id === wish.targetId;
+  if (isOfTarget && hasTerms(buyOrderTermsOf(context, hop), wish)) return hop;
   throw new Error(differentTermsText);
 }
 
@@ -306,7 +248,7 @@ export function insert(
   { accountId, commandId, authority, corrects }: Asked,
   kind: StepKind,
   targetId: string,
-  terms: Omit<BuyOrderTerms, keyof Admitted>,
+  terms: OrderTerms,
 ): StepRow {
   const { database, steps, now } = context;
   const params: BuyOrderTerms = { ...admittedNow(context, accountId, commandId), ...terms };

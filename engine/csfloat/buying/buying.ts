@@ -3,26 +3,16 @@ import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
+import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
 import { awaitingProof, type Change, endUnsendable, followAnswer, sendQueued } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { readNow, readStale, staleOf } from '../evidence.ts';
 import { Passes, type WakeAtMs } from '../passes.ts';
 import { outpacedText, Presses } from '../presses.ts';
-import {
-  type Asked,
-  type NewOrder,
-  nothing,
-  type OrderEdit,
-  queueCancel,
-  queueCreate,
-  queueEdit,
-  queueUnwantedCancels,
-  validateBook,
-  validateOpen,
-} from './admission.ts';
-import { correctOldTerms, type OrderWish, takeUpTerms } from './corrections.ts';
+import { type Asked, type OrderWish, queue, validateBook, validateOpen } from './admission.ts';
+import { cancelUnwanted, correctOldTerms, takeUpTerms } from './corrections.ts';
 import { judge, judgeLeftOutOrders, proofOf } from './proof.ts';
-import { buyOrderKinds, buyOrderTermsOf } from './terms.ts';
+import { buyOrderKinds, buyOrderTermsOf, nothing } from './terms.ts';
 
 const bookRef = accountRef('csfloat-buy-orders');
 
@@ -38,47 +28,35 @@ export class CsfloatBuyingService implements ProofOwner {
   submitCreate(
     accountId: string,
     commandId: string,
-    order: NewOrder,
+    order: { marketHashName: string; maxPriceCents: number; quantity: number },
     authority: Authority,
   ): Promise<StepRow> {
-    const asked = { accountId, commandId, authority };
-    const wish = {
-      kind: 'CSFLOAT_BUY_ORDER_CREATE',
-      targetId: order.marketHashName,
-      ...order,
-    } as const;
+    const { marketHashName: targetId, ...terms } = order;
     // Whoever replaces an order that a list has only left out has two when it comes back.
-    const leftOutId = this.context.ledger.perhapsLeftOutOrder(accountId, order.marketHashName);
-    return this.submit(asked, wish, (corrects) =>
-      queueCreate(this.context, { ...asked, corrects }, order, leftOutId),
-    );
+    const leftOutId = this.context.ledger.perhapsLeftOutOrder(accountId, targetId);
+    const wish = { kind: 'CSFLOAT_BUY_ORDER_CREATE', targetId, ...terms, leftOutId } as const;
+    return this.submit({ accountId, commandId, authority }, wish);
   }
 
   submitEdit(
     accountId: string,
     commandId: string,
-    orderId: string,
-    edit: OrderEdit,
+    targetId: string,
+    terms: { maxPriceCents: number; quantity: number; constraints?: CsfloatConstraints },
     authority: Authority,
   ): Promise<StepRow> {
-    const asked = { accountId, commandId, authority };
-    const wish = { kind: 'CSFLOAT_BUY_ORDER_EDIT', targetId: orderId, ...edit } as const;
-    return this.submit(asked, wish, (corrects) =>
-      queueEdit(this.context, { ...asked, corrects }, orderId, edit),
-    );
+    const wish = { kind: 'CSFLOAT_BUY_ORDER_EDIT', targetId, ...terms } as const;
+    return this.submit({ accountId, commandId, authority }, wish);
   }
 
   submitCancel(
     accountId: string,
     commandId: string,
-    orderId: string,
+    targetId: string,
     authority: Authority,
   ): Promise<StepRow> {
-    const asked = { accountId, commandId, authority };
-    const wish = { kind: 'CSFLOAT_BUY_ORDER_CANCEL', targetId: orderId, ...nothing } as const;
-    return this.submit(asked, wish, (corrects) =>
-      queueCancel(this.context, { ...asked, corrects }, orderId),
-    );
+    const wish = { kind: 'CSFLOAT_BUY_ORDER_CANCEL', targetId, ...nothing } as const;
+    return this.submit({ accountId, commandId, authority }, wish);
   }
 
   async refresh(accountId: string): Promise<void> {
@@ -96,7 +74,7 @@ export class CsfloatBuyingService implements ProofOwner {
     for (const { hop, action } of waiting) judge(context, hop, action);
     const isAnyShown = judgeLeftOutOrders(context, accountId);
     const isAnyTakenUp = takeUpTerms(context, accountId);
-    const isAnyUnwanted = queueUnwantedCancels(context, accountId);
+    const isAnyUnwanted = cancelUnwanted(context, accountId);
     // The end of one may have begun what takes it back.
     if (waiting.length > 0 || isAnyShown || isAnyTakenUp || isAnyUnwanted) this.schedule(accountId);
   }
@@ -113,11 +91,7 @@ export class CsfloatBuyingService implements ProofOwner {
    * A change is reviewed against the book as it stands now. A correction is kept at once: nothing is sent
    * of it before the book has shown what it corrects.
    */
-  private submit(
-    asked: Asked,
-    wish: OrderWish,
-    queue: (corrects: string | undefined) => StepRow,
-  ): Promise<StepRow> {
+  private submit(asked: Asked, wish: OrderWish): Promise<StepRow> {
     const { context } = this;
     const { accountId, commandId, authority } = asked;
     const thing = `${accountId} ${wish.targetId}`;
@@ -135,7 +109,7 @@ export class CsfloatBuyingService implements ProofOwner {
         met = correctOldTerms(context, asked, wish);
       }
       if (met.refusal !== undefined) throw new Error(met.refusal);
-      const hop = queue(met.corrects);
+      const hop = queue(context, { ...asked, corrects: met.corrects }, wish);
       this.schedule(accountId);
       return hop;
     });

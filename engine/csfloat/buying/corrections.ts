@@ -18,31 +18,24 @@ import {
   type Met,
   takeUpCorrections,
 } from '../corrections.ts';
+import { type Asked, goneText, insert, type OrderWish, openHops } from './admission.ts';
 import {
-  type Asked,
   about,
+  buyOrderKinds,
+  buyOrderTermsOf,
   constraintsOf,
-  goneText,
+  giveBuyOrderAction,
   hasTerms,
-  insert,
   nothing,
-  openHops,
   type Reviewed,
   reviewedBy,
   type Wanted,
-} from './admission.ts';
-import { buyOrderKinds, buyOrderTermsOf, giveBuyOrderAction } from './terms.ts';
+} from './terms.ts';
 
 const BEING_PLACED =
   'A buy order for this item is already being placed on this account; a CSFloat read has to settle it first';
 const BEING_CHANGED =
   'This buy order already has a change on its way; a CSFloat read has to settle it first';
-
-/** What is wanted now of an order, or of an item that is to have one. */
-export interface OrderWish extends Wanted {
-  kind: StepKind;
-  targetId: string;
-}
 
 /** Gives up the earlier terms of an order, or of a new one for an item, and answers what the new ones meet. */
 export function correctOldTerms(
@@ -145,6 +138,22 @@ const takeBack = (
 
 const cancelWrong = (context: CsfloatContext, accountId: string, wrong: Reviewed): StepRow =>
   takeBack(context, 'CSFLOAT_BUY_ORDER_CANCEL', accountId, wrong, nothing);
+
+/**
+ * An order that has lost a filter in a change of ours buys what nobody wants, and so does one that was
+ * cancelled as far as anyone knew. Each is cancelled until no book shows it any more. Answers whether there
+ * was one.
+ */
+export function cancelUnwanted(context: CsfloatContext, accountId: string): boolean {
+  if (!keyedConnection(context.database, accountId)) return false;
+  const { ledger } = context;
+  const orders = [
+    ...ledger.unfilteredOrders(accountId),
+    ...ledger.ordersShownAgain(accountId, goneText),
+  ];
+  for (const order of orders) cancelWrong(context, accountId, order);
+  return orders.length > 0;
+}
 
 export const takeUpTerms = (context: CsfloatContext, accountId: string): boolean =>
   takeUpCorrections(context, accountId, buyOrderKinds, takeUp, isEndKnown);

@@ -19,9 +19,8 @@ import {
   latestEffectOf,
   provesAbsence,
 } from '../evidence.ts';
-import { constraintsOf, hasTerms } from './admission.ts';
 import { takeBackAgain, takeBackUnwanted } from './corrections.ts';
-import { type BuyOrderTerms, buyOrderTermsOf } from './terms.ts';
+import { type BuyOrderTerms, buyOrderTermsOf, constraintsOf, hasTerms } from './terms.ts';
 
 const BOOK = 'csfloat-buy-orders';
 

@@ -1,4 +1,7 @@
+import type { CsfloatBuyOrderRow } from '#engine/db/csfloat/buy-orders.ts';
+import { constraintsEqual, preservableConstraints } from '#engine/db/csfloat/constraints.ts';
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { writtenDollars } from '#shared/money/written.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
@@ -30,6 +33,48 @@ export interface BuyOrderTerms extends Admitted {
 }
 
 export const buyOrderTermsOf = termsOf<BuyOrderTerms>;
+
+/** What may be asked of an order. */
+export type Wanted = Pick<BuyOrderTerms, 'maxPriceCents' | 'quantity' | 'constraints'>;
+
+/** What a cancel leaves of an order. */
+export const nothing = { maxPriceCents: null, quantity: null, constraints: null };
+
+export function hasTerms(terms: Wanted, { maxPriceCents, quantity, constraints }: Wanted): boolean {
+  const hasFilters =
+    !constraints || (terms.constraints && constraintsEqual(terms.constraints, constraints));
+  return terms.maxPriceCents === maxPriceCents && terms.quantity === quantity && !!hasFilters;
+}
+
+/** What a change notes of the order that it is about. */
+export type Reviewed = Pick<
+  CsfloatBuyOrderRow,
+  'order_id' | 'hash_name' | 'properties_json' | 'price_cents' | 'quantity'
+>;
+
+export const about = (order: Reviewed) => ({
+  hashName: order.hash_name,
+  orderId: order.order_id,
+  propertiesJson: order.properties_json,
+  priceCentsBefore: order.price_cents,
+  quantityBefore: order.quantity,
+});
+
+/** An order that the book leaves out, as an earlier change has noted it. */
+export const reviewedBy = (terms: BuyOrderTerms, orderId: string): Reviewed => ({
+  order_id: orderId,
+  hash_name: terms.hashName,
+  properties_json: terms.propertiesJson ?? null,
+  price_cents: terms.priceCentsBefore ?? terms.maxPriceCents ?? 0,
+  quantity: terms.quantityBefore ?? terms.quantity ?? 0,
+});
+
+/** Null for an order whose filters an edit would lose. */
+export function constraintsOf({
+  properties_json,
+}: Pick<CsfloatBuyOrderRow, 'properties_json'>): CsfloatConstraints | null {
+  return properties_json === null ? null : preservableConstraints(parseJsonObject(properties_json));
+}
 
 export const WAITS_FOR_EARLIER = 'Waiting for CSFloat to show what became of the earlier request';
 
