@@ -99,7 +99,7 @@ test('what an account owes, and what failed there, is told while another is in v
     kind: 'LIST',
     members: dear,
   });
-  await shows(page, '.toast ::-p-text(Trouble on another account)');
+  await shows(page, '.toast ::-p-text(Trouble on an account)');
   await click(page, '.toast ::-p-text(Open work panel)');
   await shows(page, '.work-line[data-state=FAILED]');
 });

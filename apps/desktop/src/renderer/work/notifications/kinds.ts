@@ -69,7 +69,7 @@ export const NOTIFICATION_KINDS = {
     shape: 'event',
     severity: 'error',
     icon: 'x-circle',
-    title: 'Trouble on another account',
+    title: 'Trouble on an account',
     body: 'The work panel of that account says what it is, and what helps.',
     action: { label: 'Open work panel', route: { section: 'inventory', panel: 'work' } },
   },

@@ -131,6 +131,25 @@ test('trouble on an account that is not in view is told once', async () => {
   ]);
 });
 
+test('trouble is told of every account, where one command names only some of them', async () => {
+  const ids = Array.from({ length: 40 }, (_, at) => `account-${at}`);
+  const { store } = await produce(
+    {
+      ...deskOf(ids.map((id) => accountEntry(id))),
+      'work.open'({ accountIds }) {
+        if (accountIds.length > 32) throw new Error('Too many accounts');
+        return {
+          rows: accountIds.map((accountId) =>
+            workRow(accountId, { accountId, memberState: 'FAILED' }),
+          ),
+        };
+      },
+    },
+    (id) => id === 'account-0',
+  );
+  expect(store.state.rows).toHaveLength(39);
+});
+
 test('facts are read of the accounts that something was heard of, whatever it was', async () => {
   const { shell } = await produce(deskOf(['a', 'b', 'c'].map((id) => accountEntry(id))));
   shell.commands.length = 0;

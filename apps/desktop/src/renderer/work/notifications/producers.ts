@@ -1,7 +1,7 @@
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AnswerTo } from '#shared/answers/table.ts';
 import { type Fact, type FactsCursor, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
-import { engine, invoke, listAccountsWhenReady } from '../../lib/engine.ts';
+import { engine, inGroups, invoke, listAccountsWhenReady } from '../../lib/engine.ts';
 import { merged } from '../../lib/merged.ts';
 import type { WorkRow } from '../row.ts';
 import { acknowledgeSeen, readSeenFailures, unseenFailures } from '../seen.ts';
@@ -103,16 +103,21 @@ export function tellStanding(
 
 function workFailureProducer(notify: Notify, isInView: (accountId: string) => boolean): Producer {
   let told: ReadonlySet<string> = new Set();
-  let work: AnswerTo<'work.open'> | undefined;
+  let work: AnswerTo<'work.open'>[] = [];
   return {
     surfaces: ['csfloat-inventory', 'gc-inventory'],
     poll: { everyMs: SLOW_POLL_MS },
     async read() {
       const accountIds = (await engine.listAccounts()).map(({ id }) => id);
       if (accountIds.length === 0) return;
-      work = await invoke({ type: 'work.open', accountIds }, work);
+      // The groups are asked in the same order each time.
+      const last = work.values();
+      work = await inGroups(accountIds, async (group) => [
+        await invoke({ type: 'work.open', accountIds: group }, last.next().value),
+      ]);
+      const rows = work.flatMap((answer) => answer.rows);
       // The work panel's button tells of the accounts in view alone.
-      const news = unseenFailures(unseenFailures(work.rows, readSeenFailures()), told).filter(
+      const news = unseenFailures(unseenFailures(rows, readSeenFailures()), told).filter(
         (row) => isTimedOut(row) || !isInView(row.accountId),
       );
       told = acknowledgeSeen(told, news);
