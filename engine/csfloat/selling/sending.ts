@@ -13,7 +13,7 @@ import { type Edit, isEditUnread, staleOfEdit, validateEdit } from './admission.
 import { CsfloatListingPolicy, type ListingUnit } from './policy.ts';
 import { judge } from './proof.ts';
 import { followAsset, listingTermsOf } from './terms.ts';
-import { followRefusal, inventoryWait } from './visibility.ts';
+import { followUnseen, inventoryWait } from './visibility.ts';
 
 const changedText = 'Connection changed; review the listing command';
 
@@ -43,7 +43,7 @@ function creation(context: CsfloatContext, queued: StepRow): Change {
       return inventoryWait(context, hop, answer);
     },
     record(answer, action) {
-      if (answer.kind === 'DEFINITIVELY_REJECTED' && followRefusal(context, hop, answer)) return;
+      if (answer.kind === 'DEFINITIVELY_REJECTED' && followUnseen(context, hop, answer)) return;
       followAnswer(context, hop, action, answer);
       const id = answer.kind === 'SUBMITTED' && fieldsOf(answer.raw).id;
       if (typeof id === 'string' && /^\d+$/.test(id))

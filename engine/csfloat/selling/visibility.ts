@@ -7,7 +7,6 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ReadPriority } from '#engine/kernel/context.ts';
 import { AWAIT_VENUE_REASON, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { errorText } from '#shared/errors.ts';
-import { maskSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { actionOf, type CsfloatContext, nowMsOf, retryAtMsOf } from '../context.ts';
 import { readNow } from '../evidence.ts';
@@ -77,20 +76,15 @@ export function inventoryWait(
   return nextMs === undefined ? answer : { ...answer, retryAfterMs: nextMs - waitedMs };
 }
 
-/** Lets a refused listing wait, or ends its wait. False for a refusal that has nothing to do with time. */
-export function followRefusal(context: CsfloatContext, hop: StepRow, refusal: Refusal): boolean {
+/** Lets an item that CSFloat does not see yet wait, or ends its wait. False for any other refusal. */
+export function followUnseen(context: CsfloatContext, hop: StepRow, refusal: Refusal): boolean {
   const { steps, now } = context;
-  if (refusal.retryAfterMs === undefined) {
-    if (isUnseen(refusal)) timeOut(context, hop);
-    return isUnseen(refusal);
+  if (!isUnseen(refusal)) return false;
+  if (refusal.retryAfterMs === undefined) timeOut(context, hop);
+  else {
+    const deadline_at = hop.deadline_at ?? deadlineOf(context, hop, now());
+    steps.update(hop.id, { state: 'RETRYING', reason: AWAIT_VENUE_REASON, deadline_at }, now());
   }
-  const waits = isUnseen(refusal)
-    ? {
-        reason: AWAIT_VENUE_REASON,
-        deadline_at: hop.deadline_at ?? deadlineOf(context, hop, now()),
-      }
-    : { reason: maskSecrets(refusal.reason) };
-  steps.update(hop.id, { state: 'RETRYING', ...waits }, now());
   return true;
 }
 
@@ -116,7 +110,7 @@ export function noteOfMember(
   context.database.addEvent(hop.account_id, kind, payload, context.now());
 }
 
-/** The listings that CSFloat refused for now: when each is tried again, and when CSFloat is looked at. */
+/** The listings that wait for CSFloat to see their item: when each is tried again, and CSFloat looked at. */
 export class VenueWaits {
   /** A read that was refused leaves no trace in the record, and must not be asked for without end. */
   private readonly askedAtMs = new Map<string, number>();
@@ -130,15 +124,13 @@ export class VenueWaits {
   resumeVenueWaits(accountId: string): void {
     const { context } = this;
     const nowMs = nowMsOf(context);
-    for (const { hop, action, deadlineMs } of this.waiting(accountId)) {
-      const isDue = (retryAtMsOf(context, action) ?? nowMs) <= nowMs;
-      const isPast = nowMs > deadlineMs + MINUTE_MS;
-      const isTooFar = deadlineMs > nowMs + scheduleOf(context, hop).deadlineMs;
-      if (isPast || (isTooFar && deadlineMs !== NEVER)) {
+    for (const { hop, action, startMs, endMs } of this.waiting(accountId)) {
+      if (startMs > nowMs || nowMs > endMs + MINUTE_MS) {
         const deadline = deadlineOf(context, hop, context.now());
         context.steps.update(hop.id, { deadline_at: deadline }, context.now());
       }
-      if (isDue || (deadlineMs !== NEVER && this.venueShows(hop, action))) this.retry(hop);
+      const isDue = (retryAtMsOf(context, action) ?? nowMs) <= nowMs;
+      if (isDue || this.venueShows(hop, action)) this.retry(hop);
     }
   }
 
@@ -146,21 +138,24 @@ export class VenueWaits {
   visibilityTurn(accountId: string): WakeAtMs {
     const { context } = this;
     let wakeAtMs = NEVER;
-    for (const { hop, action, deadlineMs } of this.waiting(accountId)) {
-      wakeAtMs = Math.min(wakeAtMs, retryAtMsOf(context, action) ?? NEVER, deadlineMs);
-      if (deadlineMs === NEVER) continue;
-      if (this.nextReadAtMs(hop, deadlineMs) <= nowMsOf(context)) {
+    for (const { hop, action, startMs, endMs } of this.waiting(accountId)) {
+      const schedule = scheduleOf(context, hop);
+      const nextReadAtMs = () => {
+        const atMs = startMs + schedule.nextReadMs(this.lastReadAtMs(accountId) - startMs);
+        return atMs < endMs ? atMs : NEVER;
+      };
+      if (nextReadAtMs() <= nowMsOf(context)) {
         this.askedAtMs.set(accountId, nowMsOf(context));
         // What it brings wakes the next pass.
-        const { readFor } = scheduleOf(context, hop);
-        readNow(context, accountId, accountRef('csfloat-inventory'), readFor).catch(() => {});
+        const ref = accountRef('csfloat-inventory');
+        readNow(context, accountId, ref, schedule.readFor).catch(() => {});
       }
-      wakeAtMs = Math.min(wakeAtMs, this.nextReadAtMs(hop, deadlineMs));
+      const retryAtMs = retryAtMsOf(context, action) ?? NEVER;
+      wakeAtMs = Math.min(wakeAtMs, retryAtMs, endMs, nextReadAtMs());
     }
     return wakeAtMs;
   }
 
-  /** Only a wait for the item has a deadline; one for a rate limit ends with that limit. */
   private waiting(accountId: string) {
     const { context } = this;
     return context.steps
@@ -168,19 +163,15 @@ export class VenueWaits {
       .flatMap((hop) => {
         const action = actionOf(context, hop);
         if (hop.state !== 'RETRYING' || action?.state !== 'FAILED') return [];
-        const deadline = hop.reason === AWAIT_VENUE_REASON ? hop.deadline_at : null;
-        return [{ hop, action, deadlineMs: deadline === null ? NEVER : Date.parse(deadline) }];
+        const startMs = waitStartMs(context, hop);
+        return [{ hop, action, startMs, endMs: startMs + scheduleOf(context, hop).deadlineMs }];
       });
   }
 
-  private nextReadAtMs(hop: StepRow, deadlineMs: number): number {
-    const { context } = this;
-    const latest = context.database.latestObservation(hop.account_id, 'csfloat-inventory');
+  private lastReadAtMs(accountId: string): number {
+    const latest = this.context.database.latestObservation(accountId, 'csfloat-inventory');
     const readAtMs = latest ? Date.parse(latest.started_at) : 0;
-    const lastMs = Math.max(readAtMs, this.askedAtMs.get(hop.account_id) ?? 0);
-    const startMs = waitStartMs(context, hop);
-    const atMs = startMs + scheduleOf(context, hop).nextReadMs(lastMs - startMs);
-    return atMs < deadlineMs ? atMs : NEVER;
+    return Math.max(readAtMs, this.askedAtMs.get(accountId) ?? 0);
   }
 
   /** Whether a read begun after the last refusal shows the item as one that can be listed. */
