@@ -6,9 +6,10 @@ import { endedOfferStateCodes, type TradeOfferRow } from '#engine/db/trades/offe
 import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { confirmOffer } from '#engine/db/trades/transfers.ts';
 import { mayShowChange } from '#engine/db/work/evidence.ts';
+import { isSignedIn } from '#engine/kernel/signed-in.ts';
 import { isPlayed } from '../context.ts';
 import { followVoid } from './changed-items.ts';
-import { isSignedIn, type TransferContext } from './context.ts';
+import type { TransferContext } from './context.ts';
 import { reconcileDelivery } from './delivery.ts';
 import { carried, overtake, prove, sendOf, tell } from './hops.ts';
 import { correlatedOffer, isLive } from './offer-match.ts';

@@ -5,9 +5,10 @@ import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { actionAnsweredAt, MADE_WITHIN_MS, wouldShowChange } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { resendPlanOf } from '#engine/db/work/resend.ts';
+import { isSignedIn } from '#engine/kernel/signed-in.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { closingWith } from '#shared/venues/said.ts';
-import { isSignedIn, type TransferContext } from './context.ts';
+import type { TransferContext } from './context.ts';
 import { addReply, type Carried, carried, tell } from './hops.ts';
 import { isLive, mayAccept } from './offer-match.ts';
 

@@ -9,8 +9,9 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import { putOffUntil } from '#engine/db/work/attempts.ts';
 import { offerShownBy } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import { isSignedIn } from '#engine/kernel/signed-in.ts';
 import { isGcConnected } from '../context.ts';
-import { isSignedIn, type TransferContext } from './context.ts';
+import type { TransferContext } from './context.ts';
 import {
   type Carried,
   endUnsent,

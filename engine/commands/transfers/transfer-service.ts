@@ -6,17 +6,13 @@ import { type CommandRow, isTakenBack } from '#engine/db/work/commands.ts';
 import { CircuitOpen } from '#engine/kernel/breaker.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { KeyedLocks } from '#engine/kernel/locks.ts';
+import { isSignedIn } from '#engine/kernel/signed-in.ts';
 import type { TransferPlan } from '#shared/answers/transfers.ts';
 import { errorText } from '#shared/errors.ts';
 import { isGcConnected } from '../context.ts';
 import { Alarms } from '../wake-ups/alarms.ts';
 import { followItems } from './changed-items.ts';
-import {
-  isSignedIn,
-  type TransferContext,
-  type TransferNeighbours,
-  transferContext,
-} from './context.ts';
+import { type TransferContext, type TransferNeighbours, transferContext } from './context.ts';
 import { addReply, admit, endUnsent, sendOf, tell } from './hops.ts';
 import { takeUpLateOffers } from './late-offers.ts';
 import { endOffer, followOffer } from './offer-course.ts';

@@ -2,10 +2,12 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { fieldsOf, parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { executeMutationBatch } from '#engine/kernel/executor/batch.ts';
+import { isSignedIn } from '#engine/kernel/signed-in.ts';
 import { errorText } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { CsfloatContext } from '../context.ts';
 import { isInventoryKnown } from '../item-checks.ts';
+import { awaitSeller } from './following.ts';
 import type { Delivery } from './hops.ts';
 import { type Sale, SELLER_SIGNED_OUT, validateOwnership } from './sale.ts';
 
@@ -20,8 +22,28 @@ export function wasRefusedInBulk(delivery: Delivery): boolean {
   return attempt?.outcome === 'DEFINITIVELY_REJECTED' && Number(acceptedWith) > 0;
 }
 
+/** CSFloat has answered it, or may yet act on it. */
+export function isAcceptanceUnseen(delivery: Delivery): boolean {
+  return delivery.openHop(ACCEPT)?.state === 'AWAITING_OBSERVATION';
+}
+
+/** CSFloat's next list shows what its answer said: nobody should wait for that, but send the item. */
+export function followAcceptance(delivery: Delivery): void {
+  if (!isAcceptanceUnseen(delivery)) return;
+  const { context, accountId, terms } = delivery;
+  const sale = context.ledger.trade(accountId, terms.tradeId);
+  const read = context.database.observation(accountId, sale?.observation_id);
+  if (!sale || !read) return;
+  if (sale.state_word === 'queued') proveUnaccepted(delivery, read);
+  if (sale.state_word !== 'pending') return;
+  // Its seller has sent an offer there already, which Steam is still to show.
+  if (sale.offer_id !== null && !context.steamTrades.offer(accountId, sale.offer_id)) return;
+  if (delivery.isStopped()) delivery.finish(ACCEPT, read);
+  else awaitSeller(delivery, read);
+}
+
 /** CSFloat shows the sale as if its acceptance had never come, once that should have arrived. */
-export function proveUnaccepted(delivery: Delivery, read: ObservationRow): void {
+function proveUnaccepted(delivery: Delivery, read: ObservationRow): void {
   delivery.provedAbsent(ACCEPT, read, 'CSFloat still shows the sale queued');
 }
 
@@ -40,8 +62,7 @@ export function readyAcceptance(delivery: Delivery, sale: Sale): ActionRow | und
 export async function acceptAlone(delivery: Delivery, sale: Sale): Promise<void> {
   const { context, accountId, terms } = delivery;
   if (!isInventoryKnown(context, accountId)) {
-    const { kind } = await context.ports.auth.status(accountId);
-    if (kind !== 'authenticated') throw new Error(SELLER_SIGNED_OUT);
+    if (!(await isSignedIn(context, accountId))) throw new Error(SELLER_SIGNED_OUT);
   }
   const action = readyAcceptance(delivery, sale);
   if (action === undefined) return;

@@ -1,9 +1,9 @@
 import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { provesAbsence, readNow } from '../evidence.ts';
+import { settleSend } from './following.ts';
 import type { Delivery } from './hops.ts';
 import { isDead } from './offers.ts';
 import { requireOpenSale, requireSameConnection, type Sale } from './sale.ts';
-import { settleSend } from './sending.ts';
 
 const DECLARE = 'CSFLOAT_CANNOT_DELIVER';
 

@@ -519,6 +519,15 @@ test('an offer that the seller has sent elsewhere is taken over, and withdrawn i
   expect(sends).toEqual([]);
 });
 
+test('so is one that he sends on CSFloat right after the desk has accepted the sale, without a press', async () => {
+  const { rig, csfloat, trades, sale, id, offers, view, ended } = await accepted();
+  trades.confirm(csfloat.deliver('anna', sale.id).id);
+  await rig.until(() => view()?.state === 'AWAITING_BUYER', 10 * MINUTE_MS);
+  csfloat.endSale('anna', sale.id, 'failed');
+  await ended(id, 25 * MINUTE_MS);
+  expect(offers()).toMatchObject([{ state: OFFER.cancelled }]);
+});
+
 test("several sales that CSFloat's app sends in one offer are each followed to their end", async () => {
   const { rig, csfloat, trades, look, submit, restart } = await openAnnasDesk();
   const sales = ['101', '102'].map((id) =>
@@ -1138,15 +1147,18 @@ test('sales that CSFloat does not accept together are accepted one by one', asyn
   expect(heard.map(({ route }) => route)).toEqual([bulk, bulk, one, bulk, one]);
 });
 
-/** A sale whose seller has sent the item himself, and what the page of that offer tells. */
+/** A sale that its seller has accepted and sent on CSFloat, and what the page of that offer tells. */
 async function sentElsewhere() {
-  const desk = await accepted();
-  const { rig, csfloat, trades, sale, look } = desk;
+  const desk = await openAnnasDesk();
+  const { rig, csfloat, trades, look } = desk;
+  const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);
+  csfloat.accept('anna', sale.id);
   const offer = csfloat.deliver('anna', sale.id);
   trades.confirm(offer.id);
   await look();
   return {
     ...desk,
+    sale,
     offer,
     async page() {
       await rig.ask({ type: 'trades.sync', accountId });

@@ -3,10 +3,10 @@ import { csfloatDeliveryStatus } from '#engine/db/csfloat/delivery-view.ts';
 import { later } from '#engine/db/instants.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
 import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
-import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ReadPriority } from '#engine/kernel/context.ts';
+import { isSignedIn } from '#engine/kernel/signed-in.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
 import { errorText } from '#shared/errors.ts';
 import { isTimeYet } from '#shared/instants.ts';
@@ -21,30 +21,23 @@ import {
   type Acceptance,
   acceptAlone,
   acceptTogether,
-  proveUnaccepted,
+  followAcceptance,
+  isAcceptanceUnseen,
   readyAcceptance,
   wasRefusedInBulk,
 } from './accepting.ts';
 import { declareUndeliverable, judgeDeclaration } from './cannot-deliver.ts';
-import {
-  conclude,
-  isOfferKept,
-  isOfferOut,
-  letBuyerGo,
-  settleCancels,
-  withdrawPartlyUnpaid,
-} from './ending.ts';
-import { Delivery } from './hops.ts';
-import { endOfSale, isCancelAsked, readSale } from './sale.ts';
+import { conclude, isOfferOut, settleCancels, wayBack } from './ending.ts';
 import {
   awaitSeller,
-  deliverPending,
   followOffer,
   followSignIn,
   followUnheardSend,
   isOfferHeld,
-  isPartlyUnpaid,
-} from './sending.ts';
+} from './following.ts';
+import { Delivery } from './hops.ts';
+import { endOfSale, readSale, type Sale } from './sale.ts';
+import { deliverPending } from './sending.ts';
 
 const deliveryEvidenceSurfaces: readonly Surface[] = [
   'csfloat-account-status',
@@ -98,7 +91,7 @@ export class CsfloatDeliveryService {
     return database.transaction(() => {
       const present = ledger.deliveryOf(accountId, tradeId);
       // One that was stopped must not take this press for its own.
-      if (present) this.followAccepted(this.known(present));
+      if (present) followAcceptance(this.known(present));
       const isKnown = database.command(commandId) !== undefined;
       const id = isKnown
         ? commandId
@@ -158,13 +151,13 @@ export class CsfloatDeliveryService {
 
   /** Reads the sale anew and answers it, unless it has ended: then the delivery ends with it. */
   private async review(delivery: Delivery) {
-    const known = endOfSale(delivery);
-    // The wait for the account's lock may have been long.
-    if (!known) {
+    let sale: Sale | undefined;
+    if (!endOfSale(delivery)) {
+      // The wait for the account's lock may have been long.
       await readStale(this.context, delivery.accountId, deliveryEvidenceSurfaces, 'person');
       await this.lookForChanged(delivery);
+      sale = await readSale(delivery, this.trades);
     }
-    const sale = known ? undefined : await readSale(delivery, this.trades);
     const end = endOfSale(delivery);
     if (end === undefined) {
       if (sale) judgeDeclaration(delivery, sale);
@@ -180,8 +173,7 @@ export class CsfloatDeliveryService {
   private async lookForChanged({ context, accountId, terms, assetIds }: Delivery): Promise<void> {
     const [assetId] = assetIds;
     if (assetId === terms.assetId || isSeenTradable(context, accountId, assetId)) return;
-    const ref = accountRef('steam-trade-inventory');
-    await context.reads.need(accountId, { ref, startedAfter: context.now(), priority: 'person' });
+    await readNow(context, accountId, accountRef('steam-trade-inventory'), 'person');
   }
 
   /** Accepts several sales in one request, and answers the deliveries that have had their step so. */
@@ -234,7 +226,6 @@ export class CsfloatDeliveryService {
    */
   private async takeUpUnfinished(accountId: string): Promise<WakeAtMs> {
     const { context } = this;
-    const { locks, ports } = context;
     let wakeAtMs = NEVER;
     for (const delivery of this.open(accountId)) {
       const unfinished = delivery.unfinished();
@@ -248,9 +239,9 @@ export class CsfloatDeliveryService {
         continue;
       }
       // The account's next sign-in brings the next pass.
-      if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
+      if (!(await isSignedIn(this.context, accountId))) return NEVER;
       this.repeatedAtMs.set(delivery.commandId, nowMsOf(context));
-      await locks.run(accountId, () => blocking(delivery, () => this.repeat(delivery)));
+      await context.locks.run(accountId, () => blocking(delivery, () => this.repeat(delivery)));
       wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + REPEATS_EVERY_MS);
     }
     return wakeAtMs;
@@ -274,7 +265,6 @@ export class CsfloatDeliveryService {
    */
   private async concludeUnpaid(accountId: string): Promise<WakeAtMs> {
     const { context } = this;
-    const { locks, ports } = context;
     let wakeAtMs = await this.watchOffers(accountId);
     endStopped(context, accountId, ['CSFLOAT_DELIVER']);
     settleCancels(context, accountId);
@@ -282,37 +272,23 @@ export class CsfloatDeliveryService {
       const end = endOfSale(delivery);
       // A sale that is paid leaves nothing to ask Steam for.
       if (end?.word === 'verified') await conclude(delivery, end);
-      if (this.passes.stopped || end?.word === 'verified') continue;
-      const takeBack = wayBack(delivery, end);
+      if (this.passes.stopped) return NEVER;
+      const takeBack = wayBack(delivery);
       if (takeBack === null) {
-        this.followAccepted(delivery);
+        followAcceptance(delivery);
         followOffer(delivery);
         await followSignIn(delivery);
         continue;
       }
       // The account's next sign-in brings the next pass.
-      if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
-      await locks.run(accountId, () => blocking(delivery, takeBack));
-      const isToRepeat = end ? !delivery.hops().every(isFinalStep) : isOfferOut(delivery);
+      if (!(await isSignedIn(this.context, accountId))) return NEVER;
+      await context.locks.run(accountId, () => blocking(delivery, takeBack));
       // News of the other sales brings the next pass for an offer that is kept.
-      if (isToRepeat && wayBack(delivery, end) !== null) {
+      if (wayBack(delivery) !== null) {
         wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + LOOKS_AGAIN_MS);
       }
     }
     return wakeAtMs;
-  }
-
-  /** CSFloat's next list shows what its answer said: nobody should wait for that, but send the item. */
-  private followAccepted(delivery: Delivery): void {
-    if (!isAcceptanceUnseen(delivery)) return;
-    const { database, ledger } = this.context;
-    const { accountId, terms } = delivery;
-    const sale = ledger.trade(accountId, terms.tradeId);
-    const read = database.observation(accountId, sale?.observation_id);
-    if (read && sale?.state_word === 'queued') proveUnaccepted(delivery, read);
-    if (!read || sale?.state_word !== 'pending') return;
-    if (delivery.isStopped()) delivery.finish('CSFLOAT_ACCEPT', read);
-    else awaitSeller(delivery, read);
   }
 
   /**
@@ -320,12 +296,12 @@ export class CsfloatDeliveryService {
    * a failed read the sales would else rest for up to a quarter of an hour.
    */
   private async watchOffers(accountId: string): Promise<WakeAtMs> {
-    const { ports, reads, now } = this.context;
+    const { reads, now } = this.context;
     const open = this.open(accountId);
     const isOut = open.some((one) => isOfferOut(one) || isAcceptanceUnseen(one));
     // Nothing could be taken back without Steam, and the next sign-in brings the next pass.
     if (!isOut && !open.some(isOfferHeld)) return NEVER;
-    if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
+    if (!(await isSignedIn(this.context, accountId))) return NEVER;
     const look = (surface: Surface, everyMs: number, priority: ReadPriority) =>
       reads.need(accountId, {
         ref: accountRef(surface),
@@ -358,27 +334,6 @@ export class CsfloatDeliveryService {
     if (delivery === undefined) throw new Error('Unknown CSFloat delivery');
     return delivery;
   }
-}
-
-/** How an offer is taken back by which the buyer would get what he does not pay for, or keeps a sale open. */
-function wayBack(
-  delivery: Delivery,
-  end: ReturnType<typeof endOfSale>,
-): (() => Promise<void>) | null {
-  // The desk can do nothing about a held trade.
-  if (isOfferHeld(delivery)) return null;
-  if (end) return () => conclude(delivery, end);
-  if (isPartlyUnpaid(delivery)) return () => withdrawPartlyUnpaid(delivery);
-  const isLeft = isCancelAsked(delivery) && isOfferOut(delivery) && !isOfferKept(delivery);
-  return isLeft ? () => letBuyerGo(delivery) : null;
-}
-
-function isAcceptanceUnseen(delivery: Delivery): boolean {
-  const isAnswered = delivery.openHop('CSFLOAT_ACCEPT')?.state === 'AWAITING_OBSERVATION';
-  const { context, accountId, terms } = delivery;
-  // Where CSFloat names an offer, its seller has sent one there.
-  const isSent = context.ledger.trade(accountId, terms.tradeId)?.offer_id != null;
-  return isAnswered && !isSent && delivery.hop('CSFLOAT_SEND') === undefined;
 }
 
 async function blocking(delivery: Delivery, work: () => Promise<unknown>): Promise<void> {

@@ -1,16 +1,16 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { attemptCount } from '#engine/db/work/attempts.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { BUYER_LEAVES_REASON, OFFER_LEAVES_REASON } from '#shared/answers/work.ts';
 import { type CsfloatContext, nowMsOf } from '../context.ts';
+import { adopt, followOffer, isOfferHeld, isPartlyUnpaid, settleSend } from './following.ts';
 import type { Delivery } from './hops.ts';
-import { isDead, lookForOffer, otherSalesIn } from './offers.ts';
-import { adopt, followOffer, isOfferHeld, settleSend } from './sending.ts';
+import { followedOffer, isCancellable, isDead, lookForOffer, otherSalesIn } from './offers.ts';
+import { endOfSale, isCancelAsked } from './sale.ts';
 
 const SEND = 'CSFLOAT_SEND';
 const CANCEL_AGAIN_AFTER_MS = 60_000;
@@ -40,16 +40,26 @@ export async function conclude(
     // Who lost a sale hears of it, unless he has given it up himself. What reached its buyer was taken
     // too late or is on its way back, which Steam's history tells.
     const isGivenUp = delivery.hop('CSFLOAT_CANNOT_DELIVER') !== undefined;
-    const offerId = delivery.hop(SEND)?.offer_id ?? '';
-    const { status } = delivery.context.steamTrades.offer(delivery.accountId, offerId) ?? {};
-    const isLost = word === 'failed' && !isGivenUp && status !== 'ACCEPTED';
+    const isTaken = followedOffer(delivery)?.status === 'ACCEPTED';
+    const isLost = word === 'failed' && !isGivenUp && !isTaken;
     if (isLost) delivery.endHop(send, read, 'FAILED', lostSaleText);
     else delivery.endHop(send, read, 'STOPPED', reason);
   } else delivery.block(`${reason}; ${whyStanding}`);
 }
 
+/** How an offer is taken back by which the buyer would get what he does not pay for, or keeps a sale open. */
+export function wayBack(delivery: Delivery): (() => Promise<void>) | null {
+  // The desk can do nothing about a held trade.
+  if (delivery.hops().every(isFinalStep) || isOfferHeld(delivery)) return null;
+  const end = endOfSale(delivery);
+  if (end) return () => conclude(delivery, end);
+  if (isPartlyUnpaid(delivery)) return () => withdrawPartlyUnpaid(delivery);
+  const isLeft = isCancelAsked(delivery) && isOfferOut(delivery) && !isOfferKept(delivery);
+  return isLeft ? () => letBuyerGo(delivery) : null;
+}
+
 /** The buyer of an open sale wants out, and CSFloat lets him go only when no offer stands. */
-export async function letBuyerGo(delivery: Delivery): Promise<void> {
+async function letBuyerGo(delivery: Delivery): Promise<void> {
   const send = delivery.openHop(SEND);
   if (send === undefined) return;
   const isUnwanted = (offerId: string) => !isPaidForToo(delivery, offerId);
@@ -64,7 +74,7 @@ export async function letBuyerGo(delivery: Delivery): Promise<void> {
 }
 
 /** With what the buyer pays for, the offer would give him an item for which he was refunded. */
-export async function withdrawPartlyUnpaid(delivery: Delivery): Promise<void> {
+async function withdrawPartlyUnpaid(delivery: Delivery): Promise<void> {
   const send = delivery.openHop(SEND);
   if (send === undefined) return;
   await takeOffersBack(delivery, send, (offerId) =>
@@ -110,25 +120,19 @@ const isPaidForToo = (delivery: Delivery, offerId: string): boolean =>
   otherSalesIn(delivery, offerId).includes('open');
 
 /** The buyer wants out, and his offer stays, as he gets by it what he still pays for. */
-export function isOfferKept(delivery: Delivery): boolean {
-  const offerId = delivery.openHop(SEND)?.offer_id;
-  const offer = delivery.context.steamTrades.offer(delivery.accountId, offerId ?? '');
+function isOfferKept(delivery: Delivery): boolean {
+  const offer = followedOffer(delivery);
   return offer !== undefined && isCancellable(offer) && isPaidForToo(delivery, offer.offer_id);
 }
 
 /** The buyer can take the item. An offer whose answer was lost may yet appear. */
 export function isOfferOut(delivery: Delivery): boolean {
-  const { context, accountId } = delivery;
   const send = delivery.openHop(SEND);
   // Where the engine stopped while the request was out, only the action tells of it.
   const states = [send?.state, delivery.action(SEND)?.state];
   if (!send || !states.includes('AWAITING_OBSERVATION')) return false;
-  const offer = context.steamTrades.offer(accountId, send.offer_id ?? '');
+  const offer = followedOffer(delivery);
   return offer === undefined || isCancellable(offer);
-}
-
-function isCancellable({ status }: TradeOfferRow): boolean {
-  return status === 'ACTIVE' || status === 'PENDING_CONFIRMATION';
 }
 
 const cancelIdOf = (send: StepRow, offerId: string) => `${send.id}:cancel:${offerId}`;

@@ -114,15 +114,16 @@ export class Delivery {
       const action = actionOf(context, hop);
       // Steam's offers are still to show that nothing came of it, or have just done so.
       const isUnproven = action?.state === 'AWAITING_OBSERVATION' || action?.state === 'READY';
-      const isPutOff = (hop.state === 'RETRYING' || isUnproven) && !this.isStopped();
-      if (!action && isPutOff) return { hop, atMs: 0 };
-      const atMs = action && isPutOff ? putOffUntilMs(context, action) : null;
-      if (atMs !== null) return { hop, atMs };
-      const isUnaccepted = hop.kind === 'CSFLOAT_ACCEPT' && hop.state === 'RETRYING' && isPutOff;
-      const plan = isUnaccepted && action && resendPlanOf(context.database, action);
-      if (plan && plan.kind === 'again') return { hop, atMs: Date.parse(plan.retryAt) };
+      const goesOn = (hop.state === 'RETRYING' || isUnproven) && !this.isStopped();
+      const atMs = action ? putOffUntilMs(context, action) : 0;
+      if (goesOn && atMs !== null) return { hop, atMs };
+      if (!action) continue;
+      if (goesOn && hop.kind === 'CSFLOAT_ACCEPT' && hop.state === 'RETRYING') {
+        const plan = resendPlanOf(context.database, action);
+        if (plan.kind === 'again') return { hop, atMs: Date.parse(plan.retryAt) };
+      }
       const isUnheard =
-        action?.state === 'AWAITING_OBSERVATION' &&
+        action.state === 'AWAITING_OBSERVATION' &&
         context.database.latestAttempt(action.id)?.outcome !== 'SUBMITTED';
       if (isUnheard && hop === declaration) return { hop, atMs: 0 };
       if (isUnheard && hop.kind === 'CSFLOAT_SEND' && hop.offer_id === null) {
@@ -141,8 +142,8 @@ export class Delivery {
     const isWaitOver = (retryAtMsOf(context, present) ?? Number.NaN) <= nowMsOf(context);
     if (present && !(present.state === 'FAILED' && (force || isWaitOver))) return undefined;
     return context.database.transaction(() => {
-      context.steps.setState(hop.id, 'QUEUED', context.now());
-      context.steps.update(hop.id, { offer_id: null }, context.now());
+      const anew = { state: 'QUEUED', reason: null, offer_id: null } as const;
+      context.steps.update(hop.id, anew, context.now());
       return giveAction(context, hop, {
         targetId: localId,
         resourceKey: `csfloat-delivery:${commandId}:${kind}`,
@@ -182,17 +183,13 @@ export class Delivery {
     const { database, steps, now } = this.context;
     const hop = this.openHop(kind);
     const action = actionOf(this.context, hop);
-    if (
-      !hop ||
-      action?.state !== 'AWAITING_OBSERVATION' ||
-      !wouldShowChange(database, action, read)
-    )
-      return;
+    if (!hop || action?.state !== 'AWAITING_OBSERVATION') return;
+    if (!wouldShowChange(database, action, read)) return;
     database.transaction(() => {
       const plan = recordNotApplied(database, action, read.id, what);
       steps.mirror(action.id, now());
-      if (plan.kind === 'again') steps.update(hop.id, { reason: what }, now());
-      steps.update(hop.id, { offer_id: null }, now());
+      const reason = plan.kind === 'again' && { reason: what };
+      steps.update(hop.id, { offer_id: null, ...reason }, now());
     });
   }
 

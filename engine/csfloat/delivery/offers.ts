@@ -1,7 +1,6 @@
 import { later } from '#engine/db/instants.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { accountRef } from '#engine/db/reads/surfaces.ts';
-import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { endedOfferStateCodes, type TradeOfferRow } from '#engine/db/trades/offers.ts';
 import {
   actionAnsweredAt,
@@ -11,6 +10,7 @@ import {
 } from '#engine/db/work/evidence.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import type { Delivery } from './hops.ts';
+import { standingOf } from './sale.ts';
 
 /** Presses on many deliveries, close upon one another, share a read. */
 const LOOK_HOLDS_MS = 15_000;
@@ -113,25 +113,29 @@ export function matchesOffer(delivery: Delivery, offerId: string): boolean {
   );
 }
 
-/**
- * For all else that an offer gives, how the sale of it to the same buyer stands: "left" is one that he
- * has asked to cancel.
- */
+/** How the sale of all else that an offer gives stands, as far as it was sold to the same buyer. */
 export function otherSalesIn(
   { context, accountId, terms, assetIds }: Delivery,
   offerId: string,
-): ('open' | 'left' | 'paid' | 'refunded' | undefined)[] {
+): (ReturnType<typeof standingOf> | undefined)[] {
   return context.steamTrades
     .offerLines(accountId, offerId, 'GIVE')
     .filter(({ asset_id }) => !assetIds.includes(asset_id))
     .map(({ asset_id }) => {
       const sale = context.ledger.saleToSameBuyer(accountId, terms.tradeId, asset_id);
-      if (sale === undefined) return undefined;
-      if (sale.state_word === 'verified') return 'paid';
-      // A word that the desk does not know says nothing of a refund.
-      if (sale.state_word === 'failed' || sale.state_word === 'cancelled') return 'refunded';
-      return parseJsonObject(sale.data_json).isCancelAsked === true ? 'left' : 'open';
+      return sale && standingOf(sale);
     });
+}
+
+/** The offer that the open send follows, once Steam has shown it. */
+export function followedOffer(delivery: Delivery): TradeOfferRow | undefined {
+  const { context, accountId } = delivery;
+  return context.steamTrades.offer(accountId, delivery.openHop('CSFLOAT_SEND')?.offer_id ?? '');
+}
+
+/** The buyer can take it, now or once its seller has confirmed it. */
+export function isCancellable({ status }: TradeOfferRow): boolean {
+  return status === 'ACTIVE' || status === 'PENDING_CONFIRMATION';
 }
 
 /** It can never move the item. */
