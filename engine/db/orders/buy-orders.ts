@@ -40,12 +40,18 @@ export function openSteamBuyOrders(record: RecordConnection, accountId: string):
 }
 
 const BOUGHT_SINCE = sql`
-  SELECT 1 FROM venue_order INDEXED BY order_state_page
+  SELECT 1 FROM venue_order AS earlier INDEXED BY order_state_page
   WHERE account_id = @accountId AND venue = 'steam' AND side = 'BUY'
     AND hash_name = @hashName AND filled > 0 AND ended_at >= @since
+    AND EXISTS (
+      SELECT 1 FROM economic_event AS fill INDEXED BY economic_event_order
+      WHERE fill.account_id = earlier.account_id AND fill.kind = 'BUY_ORDER_FILL'
+        AND fill.order_id IN (earlier.venue_order_id, earlier.order_id)
+        AND fill.occurred_at >= @since
+    )
 `;
 
-/** Whether an order for this kind of item that has ended since bought some. */
+/** Whether an order for this kind of item that has ended since was seen to buy any since. */
 export function hasBoughtSince(
   record: RecordConnection,
   asked: { accountId: string; hashName: string; since: string },
