@@ -10,7 +10,7 @@ import { mainInventoryCapacity } from '#engine/db/work/preconditions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
 import { writtenDollars } from '#shared/money/written.ts';
-import { connectedNow } from '../connection.ts';
+import { connectedNow, requireKey } from '../connection.ts';
 import { admittedNow, type CsfloatContext, differentTermsText, giveAction } from '../context.ts';
 import { evidenceMaxAgeMs, isCurrent, listingRef } from '../evidence.ts';
 import { CsfloatListingPolicy, type ListingUnit, requireListingPrice } from './policy.ts';
@@ -102,16 +102,18 @@ function judged(
 }
 
 function checked(
-  { database }: CsfloatContext,
+  context: CsfloatContext,
   policy: CsfloatListingPolicy,
   member: ListingUnit,
   admitted: readonly CheckedUnit[],
 ): CheckedUnit {
+  const { database } = context;
   const { accountId, localId } = member;
   const item = database.itemByLocalId(accountId, localId);
   if (member.corrects !== undefined) {
     // The item passed when the first price went out, and is looked into again before this one does.
     requireListingPrice(member.priceCents);
+    requireKey(context, accountId);
     return { ...member, assetId: item?.asset_id ?? '' };
   }
   if (item?.location !== 'CASKET') {
