@@ -1,5 +1,4 @@
 import type { CsfloatContext } from './context.ts';
-import { CsfloatTradesReader } from './reads/trades.ts';
 
 /**
  * A hold that the account has met may have ended since, so a press has Steam asked anew. It tells the
@@ -18,7 +17,7 @@ export async function askAboutOwnHold(context: CsfloatContext, accountId: string
 async function lastBuyer(context: CsfloatContext, accountId: string) {
   const tradeId = context.ledger.saleThatMetHold(accountId);
   if (tradeId === undefined) return undefined;
-  const reader = new CsfloatTradesReader(context);
-  const { trade } = (await reader.syncTrade(accountId, tradeId).catch(() => null)) ?? {};
+  const { trade } =
+    (await context.tradesReader.syncTrade(accountId, tradeId).catch(() => null)) ?? {};
   return trade?.tradeToken ? { steamId64: trade.buyerSteamId, token: trade.tradeToken } : undefined;
 }

@@ -11,7 +11,6 @@ import { CsfloatBuyOrdersReader } from '#engine/csfloat/reads/buy-orders.ts';
 import { CsfloatInventoryReader } from '#engine/csfloat/reads/inventory.ts';
 import { CsfloatListingsReader } from '#engine/csfloat/reads/listings.ts';
 import { CsfloatTradeHistoryReader } from '#engine/csfloat/reads/trade-history.ts';
-import { CsfloatTradesReader } from '#engine/csfloat/reads/trades.ts';
 import { CsfloatSellingService } from '#engine/csfloat/selling/selling.ts';
 import type { TradingDatabase } from '#engine/db/database.ts';
 import type { BuyOrderAdmissionHook } from '#engine/db/orders/admission.ts';
@@ -139,7 +138,6 @@ export class TradingEngine {
       settle: settler,
       sessions,
     });
-    const csfloatTrades = new CsfloatTradesReader(context);
     const csfloat = csfloatContext(context, { reads, settle: settler });
     const transfers = new TransferService(context, {
       planner: new TransferPlanner(context),
@@ -178,12 +176,12 @@ export class TradingEngine {
       csfloatAccount: new CsfloatAccountService(context),
       csfloatListings: new CsfloatListingsReader(context),
       csfloatInventory: new CsfloatInventoryReader(context),
-      csfloatTrades,
+      csfloatTrades: csfloat.tradesReader,
       csfloatTradeHistory: new CsfloatTradeHistoryReader(context),
       csfloatBuyOrders: new CsfloatBuyOrdersReader(context),
       csfloatSelling: new CsfloatSellingService(csfloat, storageService),
       csfloatBuying: new CsfloatBuyingService(csfloat),
-      csfloatDelivery: new CsfloatDeliveryService(csfloat, csfloatTrades),
+      csfloatDelivery: new CsfloatDeliveryService(csfloat),
       transfers,
       inGameStore: new InGameStoreService(context, reads),
       listingPlanner,

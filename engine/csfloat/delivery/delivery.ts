@@ -16,7 +16,6 @@ import { isCurrent, readNow, readStale } from '../evidence.ts';
 import { isSeenTradable } from '../item-checks.ts';
 import { askAboutOwnHold } from '../own-hold.ts';
 import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
-import type { CsfloatTradesReader } from '../reads/trades.ts';
 import {
   type Acceptance,
   acceptAlone,
@@ -67,10 +66,7 @@ export class CsfloatDeliveryService {
   /** What a step reads is news, and news brings the next pass at once. */
   private readonly repeatedAtMs = new Map<string, number>();
 
-  constructor(
-    private readonly context: CsfloatContext,
-    private readonly trades: CsfloatTradesReader,
-  ) {
+  constructor(private readonly context: CsfloatContext) {
     this.passes = new Passes(context, async (accountId) => {
       this.askAboutRefunds(accountId);
       // An offer that nobody pays for must not stand until other sales have had their steps.
@@ -123,12 +119,10 @@ export class CsfloatDeliveryService {
     return commandId;
   }
 
-  /** One step. What stands in its way is written on the delivery, and not thrown. */
+  /** One step. */
   async advance(operationId: string): Promise<void> {
     const delivery = this.known(operationId);
-    await this.context.locks.run(delivery.accountId, () =>
-      blocking(delivery, () => this.step(delivery)),
-    );
+    await this.undisturbed(delivery, () => this.step(delivery));
     this.schedule(delivery.accountId);
   }
 
@@ -143,9 +137,8 @@ export class CsfloatDeliveryService {
       return;
     }
     if (state === 'queued') await acceptAlone(delivery, sale);
-    else if (state === 'pending') {
-      await deliverPending(delivery, sale, () => readSale(delivery, this.trades));
-    } else throw new Error(`CSFloat trade state ${state} needs review`);
+    else if (state === 'pending') await deliverPending(delivery, sale);
+    else throw new Error(`CSFloat trade state ${state} needs review`);
     endStopped(this.context, delivery.accountId, ['CSFLOAT_DELIVER']);
   }
 
@@ -156,7 +149,7 @@ export class CsfloatDeliveryService {
       // The wait for the account's lock may have been long.
       await readStale(this.context, delivery.accountId, deliveryEvidenceSurfaces, 'person');
       await this.lookForChanged(delivery);
-      sale = await readSale(delivery, this.trades);
+      sale = await readSale(delivery);
     }
     const end = endOfSale(delivery);
     if (end === undefined) {
@@ -208,7 +201,7 @@ export class CsfloatDeliveryService {
 
   private async declare(delivery: Delivery): Promise<void> {
     await readStale(this.context, delivery.accountId, ['csfloat-account-status'], 'person');
-    await declareUndeliverable(delivery, await readSale(delivery, this.trades));
+    await declareUndeliverable(delivery, await readSale(delivery));
     await blocking(delivery, () => this.review(delivery));
   }
 
@@ -241,7 +234,7 @@ export class CsfloatDeliveryService {
       // The account's next sign-in brings the next pass.
       if (!(await isSignedIn(this.context, accountId))) return NEVER;
       this.repeatedAtMs.set(delivery.commandId, nowMsOf(context));
-      await context.locks.run(accountId, () => blocking(delivery, () => this.repeat(delivery)));
+      await this.undisturbed(delivery, () => this.repeat(delivery));
       wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + REPEATS_EVERY_MS);
     }
     return wakeAtMs;
@@ -282,7 +275,7 @@ export class CsfloatDeliveryService {
       }
       // The account's next sign-in brings the next pass.
       if (!(await isSignedIn(this.context, accountId))) return NEVER;
-      await context.locks.run(accountId, () => blocking(delivery, takeBack));
+      await this.undisturbed(delivery, takeBack);
       // News of the other sales brings the next pass for an offer that is kept.
       if (wayBack(delivery) !== null) {
         wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + LOOKS_AGAIN_MS);
@@ -324,6 +317,10 @@ export class CsfloatDeliveryService {
     readNow(this.context, accountId, accountRef('steam-trade-history'), 'work').catch(() => {});
   }
 
+  private undisturbed(delivery: Delivery, work: () => Promise<void>): Promise<void> {
+    return this.context.locks.run(delivery.accountId, () => blocking(delivery, work));
+  }
+
   private open(accountId: string): Delivery[] {
     const hops = this.context.steps.openOf(accountId, ['CSFLOAT_DELIVER']);
     return [...new Set(hops.map((hop) => hop.command_id))].map((id) => this.known(id));
@@ -336,6 +333,7 @@ export class CsfloatDeliveryService {
   }
 }
 
+/** What stands in its way is written on the delivery, and not thrown. */
 async function blocking(delivery: Delivery, work: () => Promise<unknown>): Promise<void> {
   try {
     await work();

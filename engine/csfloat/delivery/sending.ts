@@ -9,6 +9,7 @@ import type { Delivery } from './hops.ts';
 import { csfloatOfferMessage, isDead, matchesOffer, noOfferText, readOffers } from './offers.ts';
 import {
   isCancelAsked,
+  readSale,
   requireOpenSale,
   requireSameConnection,
   type Sale,
@@ -20,24 +21,18 @@ const SEND = 'CSFLOAT_SEND';
 const NOTIFY = 'CSFLOAT_NOTIFY';
 
 /** One step for a sale that was accepted: find the offer and tell CSFloat of it, or send one. */
-export async function deliverPending(
-  delivery: Delivery,
-  sale: Sale,
-  readAgain: () => Promise<Sale>,
-): Promise<void> {
+export async function deliverPending(delivery: Delivery, sale: Sale): Promise<void> {
   delivery.finish('CSFLOAT_ACCEPT', sale.read);
   if (delivery.isWaitingOut(SEND)) return;
   // An offer that the seller has made elsewhere is followed by this hop too.
   if (!delivery.isStopped()) delivery.ensureHop(SEND);
   const look = await settleSend(delivery);
-  if (look.kind === 'unsent' || look.kind === 'absent') {
-    return sendOffer(delivery, sale, readAgain);
-  }
+  if (look.kind === 'unsent' || look.kind === 'absent') return sendOffer(delivery, sale);
   if (look.kind !== 'found' || look.offers.length > 1) return;
   const [offer] = look.offers;
   if (isDead(offer)) {
     requireWanted(delivery);
-    if (hasEndedForAnother(delivery, offer)) return sendOffer(delivery, sale, readAgain, true);
+    if (hasEndedForAnother(delivery, offer)) return sendOffer(delivery, sale, true);
     throw new Error(endedOfferText(delivery, offer));
   }
   if (sale.trade.offerId === offer.offer_id) delivery.finish(NOTIFY, sale.read);
@@ -64,12 +59,7 @@ function requireSendable(delivery: Delivery, sale: Sale): void {
 const assetIdSentBy = ({ context }: Delivery, send: ActionRow): string | undefined =>
   context.database.actionParams<{ assetId?: string }>(send).assetId;
 
-async function sendOffer(
-  delivery: Delivery,
-  sale: Sale,
-  readAgain: () => Promise<Sale>,
-  isAnew = false,
-): Promise<void> {
+async function sendOffer(delivery: Delivery, sale: Sale, isAnew = false): Promise<void> {
   const { context, accountId, terms } = delivery;
   const [assetId] = delivery.assetIds;
   const { clock, trade: steam } = context.ports;
@@ -100,7 +90,7 @@ async function sendOffer(
     await steamRests.changesOpen();
     // An offer may have come to light since, or the seller has sent one himself: it holds the item.
     await readOffers(delivery);
-    latest = await readAgain();
+    latest = await readSale(delivery);
   } while (steamRests.changesRestUntilMs() !== null);
   if (delivery.isStopped()) return;
   const action = delivery.hopAction(SEND, isChanged || isAnew);
