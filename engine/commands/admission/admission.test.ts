@@ -330,7 +330,7 @@ test('the main inventory takes no more than its room, however many chunks ask', 
   const commandId = await submit('RETRIEVE', members(ids(299, 1000)));
   await rig.until(() => state(commandId) === 'REJECTED');
   expect(rig.database.command(commandId)).toMatchObject({
-    reject_reason: 'The inventory of anna has no room left',
+    reject_reason: 'The inventory of anna has room for only 298 more items',
     preparing: 0,
   });
   const rejected = rig.database.commandMembers(commandId).filter((m) => m.state === 'REJECTED');
@@ -339,7 +339,7 @@ test('the main inventory takes no more than its room, however many chunks ask', 
   await submit('RETRIEVE', members(ids(290, 1000)));
   await rig.clock.forward(1000);
   await expect(submit('RETRIEVE', members(ids(10, 1290)))).rejects.toThrow(
-    'The inventory of anna has no room left',
+    'The inventory of anna has room for only 8 more items',
   );
 });
 

@@ -9,6 +9,8 @@ export function roomIn({ work }: CommandContext, unit: StorageUnitRow): number {
   return Math.max(0, storageUnitCapacity - unit.contains_count - coming);
 }
 
+const moreItems = (room: number) => `${room} more ${room === 1 ? 'item' : 'items'}`;
+
 /** Says which storage unit is too small for what is to be stored in it. */
 export function storeRoomProblem(
   context: CommandContext,
@@ -24,8 +26,8 @@ export function storeRoomProblem(
       const room = roomIn(context, unit);
       if (asked <= room) continue;
       const label = unit.label || `Storage unit ${casketId}`;
-      const [noun, verb] = [room === 1 ? 'item' : 'items', asked === 1 ? 'was' : 'were'];
-      return `${label} has room for ${room} more ${noun}, and ${asked} ${verb} selected`;
+      const verb = asked === 1 ? 'was' : 'were';
+      return `${label} has room for ${moreItems(room)}, and ${asked} ${verb} selected`;
     }
   }
   return null;
@@ -38,8 +40,10 @@ export function inventoryRoomProblem(
 ): string | null {
   for (const [accountId, asked] of quantitiesBy(members, (member) => member.accountId)) {
     const taken = database.countMainItems(accountId) + database.reservedMainSlots(accountId);
-    if (taken + asked > mainInventoryCapacity)
-      return `The inventory of ${accountId} has no room left`;
+    const room = mainInventoryCapacity - taken;
+    if (asked <= room) continue;
+    const left = room > 0 ? `room for only ${moreItems(room)}` : 'no room left';
+    return `The inventory of ${accountId} has ${left}`;
   }
   return null;
 }
