@@ -46,6 +46,7 @@ import {
   awaitingActionsOfKinds,
   inFlight,
   inFlightAction,
+  requireAction,
   setActionParams,
   setActionState,
 } from './work/actions.ts';
@@ -161,6 +162,7 @@ export class TradingDatabase extends RecordConnection {
   readonly inFlight = on(this, inFlight);
   readonly inFlightAction = on(this, inFlightAction);
   readonly action = on(this, action);
+  readonly requireAction = on(this, requireAction);
   readonly actions = on(this, actions);
   readonly setActionParams = on(this, setActionParams);
   readonly setActionState = on(this, setActionState);

@@ -51,6 +51,12 @@ export function action(record: RecordConnection, id: string): ActionRow | undefi
   return record.statement<[string], ActionRow>(ACTION).get(id);
 }
 
+export function requireAction(record: RecordConnection, id: string): ActionRow {
+  const known = action(record, id);
+  if (known === undefined) throw new Error(`Unknown action ${id}`);
+  return known;
+}
+
 export function actionOfHop(record: RecordConnection, hop: StepRow): ActionRow | undefined {
   return hop.action_id === null ? undefined : action(record, hop.action_id);
 }

@@ -6,7 +6,7 @@ import { openOrder } from '#engine/db/orders/requests.ts';
 import { sql } from '#engine/db/sql.ts';
 import { isTimeYet } from '#shared/instants.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
-import { type ActionRow, action, setActionState } from './actions.ts';
+import { type ActionRow, requireAction, setActionState } from './actions.ts';
 import { currentDesired } from './goals.ts';
 
 /** One send of an action to its venue. */
@@ -87,8 +87,7 @@ export function finishAttempt(
   { error = null, retryAfter = null, said = null, cameToNothing = null }: ToldByAnswer = {},
 ): void {
   record.transaction(() => {
-    const answered = action(record, actionId);
-    if (answered === undefined) throw new Error(`Unknown action ${actionId}`);
+    const answered = requireAction(record, actionId);
     const answer = JSON.stringify(response ?? null);
     record
       .statement(FINISH_ATTEMPT)

@@ -40,7 +40,7 @@ export function listingHandlers(
       return WAITS_FOR_PRICE;
     },
     'orders.close': ({ accountId, orderId, as }) =>
-      marketService.orders.close(accountId, orderId, as),
+      marketService.history.close(accountId, orderId, as),
     'steam.orderBook': ({ accountId, name }) => ports.market.getOrderBook(accountId, name),
   } satisfies Handlers;
 }
@@ -84,16 +84,15 @@ export function buyOrderHandlers(
       if (order?.account_id !== accountId) {
         throw new Error('Buy order belongs to another account');
       }
-      return buyOrderService.repost(actionId);
+      return buyOrderService.posts.confirmed(actionId);
     },
     'buyOrder.cancel': ({ accountId, buyOrderId, commandId, authority }) => {
-      const earlier = buyOrderService.cancelOnItsWay(accountId, buyOrderId);
+      const { cancels } = buyOrderService;
+      const earlier = cancels.onItsWay(accountId, buyOrderId);
       if (earlier) return replayOf(earlier);
-      const action = buyOrderService.queueCancel(accountId, buyOrderId, { commandId, authority });
+      const action = cancels.queue(accountId, buyOrderId, { commandId, authority });
       // Sending a cancel a second time is for the retries to decide, who know what the first did.
-      return database.latestAttempt(action.id)
-        ? replayOf(action)
-        : buyOrderService.executeCancel(action.id);
+      return database.latestAttempt(action.id) ? replayOf(action) : cancels.send(action.id);
     },
     'buyOrders.syncStatuses': async ({ accountId }) => {
       await buyOrderService.syncStatuses(accountId);

@@ -295,8 +295,9 @@ test('a cancel that was sent before is not sent again', async () => {
   const { database } = engine.context;
   const [hop] = putChain(database, 'cancel', null, ['BUY_ORDER_CANCEL']);
   const action = putAction(database, hop, 'CANCEL_BUY_ORDER');
-  answers['buyOrderService.queueCancel'] = action;
-  answers['buyOrderService.executeCancel'] = { kind: 'SUBMITTED', evidence: 'sent', raw: null };
+  Object.assign(engine.services, { buyOrderService: { cancels: service('cancels') } });
+  answers['cancels.queue'] = action;
+  answers['cancels.send'] = { kind: 'SUBMITTED', evidence: 'sent', raw: null };
   const cancel = { type: 'buyOrder.cancel', accountId: 'anna', buyOrderId: '12', commandId: uuid };
   expect(await ask(cancel)).toMatchObject({ evidence: 'sent' });
   sendAction(database, action);
@@ -304,7 +305,7 @@ test('a cancel that was sent before is not sent again', async () => {
     kind: 'SUBMITTED',
     evidence: 'replay-of-an-admitted-command',
   });
-  expect(calls.filter((call) => call.startsWith('buyOrderService.executeCancel'))).toHaveLength(1);
+  expect(calls.filter((call) => call.startsWith('cancels.send'))).toHaveLength(1);
 });
 
 test('a purchase line that names no item buys nothing', async () => {

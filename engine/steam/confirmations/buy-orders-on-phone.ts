@@ -7,7 +7,7 @@ import { noteFault } from '#engine/kernel/faults.ts';
 import { type Loop, Loops } from '#engine/kernel/loop.ts';
 import { errorText } from '#shared/errors.ts';
 import { isTimeYet } from '#shared/instants.ts';
-import type { BuyOrderService, StillOnPhone } from '../market/buy-orders/buy-orders.ts';
+import type { BuyOrderPosts, StillOnPhone } from '../market/buy-orders/posts.ts';
 
 const FIRST_PAUSE_MS = 5000;
 const LONGEST_PAUSE_MS = 60_000;
@@ -29,7 +29,7 @@ export class BuyOrdersOnPhone {
 
   constructor(
     private readonly context: EngineContext,
-    private readonly buyOrders: Pick<BuyOrderService, 'postForPhone'>,
+    private readonly posts: BuyOrderPosts,
   ) {}
 
   schedule(accountId: string): void {
@@ -91,7 +91,7 @@ export class BuyOrdersOnPhone {
 
   private async post(action: ActionRow): Promise<void> {
     const { id } = action;
-    const waiting = await this.buyOrders.postForPhone(id);
+    const waiting = await this.posts.forPhone(id);
     if (waiting === null) this.posted.delete(id);
     else this.posted.set(id, { ...waiting, atMs: this.nowMs() });
   }

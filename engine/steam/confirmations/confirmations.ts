@@ -41,11 +41,11 @@ export class ConfirmationService {
 
   constructor(
     private readonly context: EngineContext,
-    private readonly buyOrders: Pick<BuyOrderService, 'repost' | 'postForPhone'>,
+    private readonly buyOrders: Pick<BuyOrderService, 'posts'>,
   ) {
     this.hops = new ConfirmHops(context);
     this.work = new WorkSteps(context.database);
-    this.onPhone = new BuyOrdersOnPhone(context, buyOrders);
+    this.onPhone = new BuyOrdersOnPhone(context, buyOrders.posts);
   }
 
   schedule(accountId: string): void {
@@ -180,7 +180,9 @@ export class ConfirmationService {
   private async continueBuyOrder(hop: ConfirmHop): Promise<void> {
     const create = this.hops.owedActionOf(hop);
     if (create === undefined || !isOrderOnPhone(create)) return;
-    await this.buyOrders.repost(create.id).catch((error) => this.hops.tell(hop, errorText(error)));
+    await this.buyOrders.posts
+      .confirmed(create.id)
+      .catch((error) => this.hops.tell(hop, errorText(error)));
     this.hops.judge(hop);
   }
 

@@ -107,8 +107,7 @@ export async function sendMove(
   actionId: string,
 ): Promise<{ answer: Promise<MutationAnswer> }> {
   const { database, ports } = context;
-  const action = database.action(actionId);
-  if (!action) throw new Error(`Unknown action ${actionId}`);
+  const action = database.requireAction(actionId);
   if (!isMove(action)) throw new Error('Not a casket action');
   const { account_id: accountId } = action;
   // Once now, so that a refusal comes at once, and once more when the budget has let it through.

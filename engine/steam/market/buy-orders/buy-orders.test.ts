@@ -257,7 +257,7 @@ describe('an order without a clear answer', () => {
     market.account(accountId).isGoodDay = true;
     web.arrange('market-buy-order', 'cut');
     const { id } = await create();
-    const readHistory = () => rig.during(rig.services.marketService.orders.syncHistory(accountId));
+    const readHistory = () => rig.during(rig.services.marketService.history.syncHistory(accountId));
     await readHistory();
     market.sellerFills(accountId, standingId(), 3);
     await walk();
@@ -279,7 +279,7 @@ describe('an order without a clear answer', () => {
       // Where nothing is for sale a walk asks twice.
       web.arrange('market-listings', 'old', 2);
       await walk();
-      await rig.during(rig.services.marketService.orders.syncHistory(accountId));
+      await rig.during(rig.services.marketService.history.syncHistory(accountId));
       expect(action(id)?.state).toBe('AWAITING_OBSERVATION');
       await walk();
       expect(await ended()).toEqual(['DONE', null]);
@@ -388,7 +388,7 @@ describe('an order that was never sent ends at once and frees its money', () => 
     for (let token = 0; token < 9; token += 1) bucket.debit();
     void rig.send(order());
     await rig.until(() => reserved() > 0);
-    rig.services.buyOrderService.queueCancel(accountId, '1');
+    rig.services.buyOrderService.cancels.queue(accountId, '1');
     await restart();
     expect([reserved(), orders()]).toEqual([0, ['ENDED_NOT_APPLIED 0/3']]);
     expect((await ended('BUY_ORDER_CANCEL'))[0]).toBe('FAILED');
@@ -867,4 +867,15 @@ test.each([
   await rig.clock.forward(30 * MINUTE);
   expect(market.buyOrders(accountId).map(({ priceCents }) => priceCents)).toEqual([cents]);
   expect(rows('SELECT state FROM work_step ORDER BY rowid DESC')[0]).toEqual({ state: 'DONE' });
+});
+
+test('new terms take the place of an order that had bought some before they were asked for', async () => {
+  const { rig, market, create, cancel, standingId } = await openDesk((market) => {
+    const old = market.placeBuyOrder(accountId, { hashName: CASE, priceCents: 100, quantity: 10 });
+    market.sellerFills(accountId, old.id, 3);
+  });
+  await cancel(standingId());
+  await create(840, 7);
+  await rig.clock.forward(10 * MINUTE);
+  expect(market.buyOrders(accountId)).toMatchObject([{ priceCents: 120, quantity: 7 }]);
 });

@@ -13,10 +13,10 @@ import { followAction } from '#engine/db/work/chain-ends.ts';
 import { isOfStoppedCommand, isTakenBack } from '#engine/db/work/commands.ts';
 import { actionAnsweredAt, marketShowsBy, wouldShowChange } from '#engine/db/work/evidence.ts';
 import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
-import { step } from '#engine/db/work/steps.ts';
 import { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
+import type { BuyOrderCancels } from './cancels.ts';
 
 const UNDECIDED_MS = 24 * 3_600_000;
 
@@ -31,8 +31,7 @@ export class BuyOrderProof {
 
   constructor(
     private readonly context: EngineContext,
-    /** Takes an order off the market that was taken back before any walk had shown it. */
-    private readonly cancel: (order: VenueOrderRow) => void,
+    private readonly cancels: BuyOrderCancels,
   ) {
     this.orders = new VenueOrders(context.database);
     this.work = new WorkSteps(context.database);
@@ -64,8 +63,8 @@ export class BuyOrderProof {
       if (action.kind === 'CREATE_BUY_ORDER') this.judgeCreate(action, walk);
       else this.judgeCancel(action, walk);
       // What was stopped is not sent again.
-      const hop = action.step_id === null ? undefined : step(database, action.step_id);
-      if (hop !== undefined) followAction(database, hop, now());
+      const hop = this.work.byAction(action.id);
+      if (hop) followAction(database, hop, now());
     }
   }
 
@@ -178,9 +177,11 @@ export class BuyOrderProof {
     database.resolveAction(action, walk.id, true, now());
     this.orders.rebindReservation(action);
     const order = this.orders.byAction(action.account_id, action.id);
-    const hop = action.step_id === null ? undefined : step(database, action.step_id);
+    const hop = this.work.byAction(action.id);
     if (!order || hasEnded(order) || !hop || !isTakenBack(database, hop.command_id)) return;
-    if (!isMadeByHand(database, action, order)) this.cancel(order);
+    // It was taken back before any walk had shown it.
+    if (isMadeByHand(database, action, order)) return;
+    this.cancels.queueOwed(order.account_id, order.venue_order_id ?? '', order.hash_name);
   }
 
   private hasWaited(action: ActionRow, ms: number): boolean {

@@ -3,14 +3,23 @@ import { fieldsOf } from '#engine/db/stored-json.ts';
 import type { AmbiguousAnswer, AmbiguousCause, MutationAnswer } from '#shared/venues/mutation.ts';
 import { plainWords } from '#shared/venues/said.ts';
 import { isSuccess, type JsonAnswer } from './pages.ts';
-import { priceNotNow, purchaseNotNow, saleNotNow, saysNoSuchItem } from './refusals.ts';
 
 // Only what is named here is a refusal. After any other answer Steam may have made the change.
 
-const RESULT = { ok: 1, fail: 2, busy: 10, duplicate: 29, limitExceeded: 84 };
-/** Steam's codes for a request that it could not look at now. */
-const NOT_NOW = new Set([RESULT.busy, 40, 429]);
-const UNDECIDED = 107;
+const RESULT = { ok: 1, fail: 2, busy: 10, duplicate: 29, limitExceeded: 84, undecided: 107 };
+/** Steam's codes for a buy order that it could not look at now. */
+const UNREAD = new Set([RESULT.busy, 40, 429]);
+/** Steam's codes for a price change that it would take later. */
+const PRICES_PUT_OFF = new Set<number | null>([RESULT.busy, 40, 44, RESULT.limitExceeded]);
+/** Steam's words for a sale that it would take later, by what tells them from all others. */
+const SALES_PUT_OFF: readonly (readonly [words: string, notNow: Partial<AmbiguousAnswer>])[] = [
+  ['too many listings pending confirmation', { retryAfterMs: 0, untilConfirmed: true }],
+  ['until your previous action completes', { retryAfterMs: null }],
+  ['problem listing your item', { retryAfterMs: null }],
+  ["game's item server", { retryAfterMs: null }],
+];
+/** After too many purchases that nobody confirmed, Steam wants a few minutes of peace. */
+const PURCHASES_REST_MS = 5 * 60_000;
 
 const submitted = (evidence: string, raw: unknown): MutationAnswer => ({
   kind: 'SUBMITTED',
@@ -38,20 +47,26 @@ const unknownAnswer = (body: unknown): AmbiguousAnswer => ({
   said: saidIn(body),
 });
 
+/** Whether Steam says that it found no such item that can be sold. One that was made anew has another id. */
+export function saysNoSuchItem(said: string | null | undefined): boolean {
+  return /no longer in your inventory|not allowed to be traded/.test(said ?? '');
+}
+
 export function sellAnswer({ body }: JsonAnswer): MutationAnswer {
   const said = fieldsOf(body);
   if (said.success === true) {
     const waits = said.needs_mobile_confirmation;
     return submitted(waits ? 'awaiting-phone-confirmation' : 'sellitem-accepted', body);
   }
-  const message = String(said.message ?? '');
+  const message = saidIn(body) ?? '';
   if (saysNoSuchItem(message)) {
     return refused('item-unavailable-or-unmarketable', body);
   }
   if (message.includes('exceed the maximum wallet balance')) {
-    return refused(`wallet-balance-cap: ${saidIn(body)}`, body);
+    return refused(`wallet-balance-cap: ${message}`, body);
   }
-  return { ...unknownAnswer(body), ...saleNotNow(saidIn(body)) };
+  const putOff = SALES_PUT_OFF.find(([words]) => message.includes(words));
+  return { ...unknownAnswer(body), ...putOff?.[1] };
 }
 
 export function removalAnswer(status: number, text: string): MutationAnswer {
@@ -71,10 +86,12 @@ export function buyOrderAnswer({ status, body }: JsonAnswer, continued: boolean)
       body,
     );
   }
-  if ((code === RESULT.duplicate && continued) || code === UNDECIDED) return unknownAnswer(body);
+  const isPlaced = code === RESULT.duplicate && continued;
+  if (isPlaced || code === RESULT.undecided) return unknownAnswer(body);
   if (code === RESULT.fail || code === RESULT.duplicate) return refused(`steam-code-${code}`, body);
-  if (NOT_NOW.has(code) || status === 429) return ambiguous('transport', body);
-  return { ...unknownAnswer(body), ...purchaseNotNow(code) };
+  if (UNREAD.has(code) || status === 429) return ambiguous('transport', body);
+  const isPutOff = code === RESULT.limitExceeded;
+  return { ...unknownAnswer(body), ...(isPutOff && { retryAfterMs: PURCHASES_REST_MS }) };
 }
 
 export function cancelAnswer({ body }: JsonAnswer): MutationAnswer {
@@ -127,7 +144,8 @@ export function priceChangeAnswer(
     const retryAfterMs = cooldownSeconds * 1000;
     return { kind: 'DEFINITIVELY_REJECTED', reason: 'cooldown', retryAfterMs, raw };
   }
-  return { ...ambiguous('unclassified', raw), ...priceNotNow(venueCode) };
+  const isPutOff = PRICES_PUT_OFF.has(venueCode);
+  return { ...ambiguous('unclassified', raw), ...(isPutOff && { retryAfterMs: null }) };
 }
 
 export function discardAnswer(data: unknown, raw: JsonAnswer): MutationAnswer {

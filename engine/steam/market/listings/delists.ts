@@ -19,7 +19,6 @@ import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { heldAfterEnding } from '../history/classify.ts';
 import type { Discards } from './discards.ts';
-import { actionById } from './sells.ts';
 
 interface DelistParams {
   listingId: string;
@@ -103,7 +102,7 @@ export class Delists {
   send(actionId: string): Promise<MutationAnswer> {
     const { context } = this;
     const call = () => {
-      const action = actionById(context.database, actionId);
+      const action = context.database.requireAction(actionId);
       // Its owner may have kept the listing meanwhile, and priced it anew.
       const tooOld = askedLongAgo(action.created_at, context.now());
       if (tooOld !== null) throw new Error(tooOld);

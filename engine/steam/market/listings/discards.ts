@@ -14,7 +14,6 @@ import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
 import { isTimeYet } from '#shared/instants.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
-import { actionById } from './sells.ts';
 
 export const DISCARD = 'DISCARD_SELL_LISTING_PRICE_CHANGE';
 
@@ -77,7 +76,7 @@ export class Discards {
 
   async send(discardId: string): Promise<MutationAnswer> {
     const { context } = this;
-    const discard = actionById(context.database, discardId);
+    const discard = context.database.requireAction(discardId);
     const { listingId } = context.database.actionParams<DiscardParams>(discard);
     const send = () =>
       context.ports.market.discardListingPriceChange(discard.account_id, listingId);

@@ -216,7 +216,7 @@ test('what its owner takes off while the desk sleeps in the middle of a request 
   market.delist(accountId, standingId(desk));
   // The history is read before the request is given up.
   await rig.clock.forward(SECOND);
-  await rig.during(rig.services.marketService.orders.syncHistory(accountId));
+  await rig.during(rig.services.marketService.history.syncHistory(accountId));
   expect(sale.action()?.state).toBe('RUNNING');
   expect(await sale.ended()).toEqual([
     ['FAILED', 'It was taken off the market before it was seen for sale'],

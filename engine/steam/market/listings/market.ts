@@ -29,7 +29,7 @@ export class MarketService implements ProofOwner {
 
   constructor(
     private readonly context: EngineContext,
-    readonly orders: MarketHistoryService,
+    readonly history: MarketHistoryService,
   ) {
     const book = new VenueOrders(context.database);
     const steps = new WorkSteps(context.database);
@@ -44,7 +44,7 @@ export class MarketService implements ProofOwner {
 
   /** Walks the account's listings and buy orders. A failure is told, never thrown. */
   sync(accountId: string, pageSize = 500): Promise<ListingsWalkAnswer> {
-    return new ListingsWalk(this.context, this.orders, accountId, pageSize).run();
+    return new ListingsWalk(this.context, this.history, accountId, pageSize).run();
   }
 
   /** Reads the wallet, and answers the observation. */
@@ -55,7 +55,7 @@ export class MarketService implements ProofOwner {
   needs(action: ActionRow): ProofNeeds {
     switch (action.kind) {
       case SELL:
-        return this.sells.needs(action);
+        return this.sells.verdicts.needs(action);
       case DELIST:
         return this.delists.needs(action);
       case PRICE_CHANGE:
@@ -80,11 +80,11 @@ export class MarketService implements ProofOwner {
     }
     this.sells.tellTurnedUp(walk);
     this.sells.takeOffUnwanted(walk);
-    releaseSettledListingReservations(database, accountId);
     suspendDriftedGoals(database, accountId);
-    this.orders.decideOrders(accountId, this.orders.classifyOrders(accountId, observationId));
+    this.history.decideOrders(accountId, this.history.classifyOrders(accountId, observationId));
 
     for (const sell of waiting(SELL)) this.sells.followEnding(sell, walk);
+    releaseSettledListingReservations(database, accountId);
     for (const delist of waiting(DELIST)) this.delists.followEnding(delist, walk);
     for (const { id } of waiting(PRICE_CHANGE)) this.prices.repair(id);
     for (const change of waiting(PRICE_CHANGE)) this.priceProof.judge(change, walk, isFresh);

@@ -20,7 +20,7 @@ import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { buyerPaysFor } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { Discards } from './discards.ts';
-import { actionById, requireSellerPrice } from './sells.ts';
+import { requireSellerPrice } from './sells.ts';
 
 export const PRICE_CHANGE = 'UPDATE_SELL_LISTING_PRICE';
 
@@ -50,7 +50,7 @@ export class PriceAnswers {
 
   async send(actionId: string): Promise<MutationAnswer> {
     const { context } = this;
-    const change = actionById(context.database, actionId);
+    const change = context.database.requireAction(actionId);
     const { account_id: accountId } = change;
     const { listingId, priceReceiveCents, currency } = this.paramsOf(change);
     const send = () =>
@@ -86,7 +86,7 @@ export class PriceAnswers {
   /** Makes use of an answer that was stored when nothing else of it could be written. */
   repair(actionId: string): void {
     const { database } = this.context;
-    const change = actionById(database, actionId);
+    const change = database.requireAction(actionId);
     const isWaiting = change.state === 'AWAITING_OBSERVATION' && change.resolution === null;
     if (!isWaiting && !isUnrecordedCooldown(change)) return;
     const attempt = database.latestAttempt(actionId);

@@ -173,7 +173,7 @@ test.each([
   desk.market.account(accountId).isGoodDay = true;
   desk.market.buyerBuys(accountId, desk.listingId);
   if (readsHistory)
-    await desk.rig.during(desk.rig.services.marketService.orders.syncHistory(accountId));
+    await desk.rig.during(desk.rig.services.marketService.history.syncHistory(accountId));
   const walletReads = desk.web.watch('market-wallet');
   const { observationId } = await desk.walk();
   expect(desk.row().gone_obs).toBe(observationId);
