@@ -8,7 +8,7 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import { giveUpUnsent, isCorrected, noteCorrected } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
-import { errorText } from '#shared/errors.ts';
+import { errorText, isUnwritable } from '#shared/errors.ts';
 import { maskSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { closingWith } from '#shared/venues/said.ts';
@@ -219,21 +219,18 @@ export function followAnswer(
   }
 }
 
-/**
- * Gives up what its trader has corrected. CSFloat may put off only later what is out now, so that is noted
- * on its hop: it would go out again.
- */
-export function giveUpEarlier(context: CsfloatContext, hops: readonly StepRow[]): void {
-  const { database, steps, now } = context;
-  database.transaction(() => {
-    for (const { id } of hops) {
-      const hop = steps.step(id);
-      // The end of an earlier hop may have ended this one.
-      if (hop === undefined || isFinalStep(hop)) continue;
-      noteCorrected(database, hop, now());
-      giveUpUnsent(database, hop, now());
-    }
-  });
+/** Takes a hop further. Where that is impossible, it ends in the words of the error. */
+export function goOnOrFail(
+  { database, steps, now }: CsfloatContext,
+  hop: StepRow,
+  goOn: () => void,
+): void {
+  try {
+    database.transaction(goOn);
+  } catch (error) {
+    if (isUnwritable(error)) throw error;
+    steps.end(hop, { state: 'FAILED', reason: errorText(error) }, now());
+  }
 }
 
 /** The account's hops of these kinds that were sent and wait for a read, each with its action. */

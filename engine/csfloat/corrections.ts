@@ -1,10 +1,9 @@
 import { keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
-import { isUnwanted } from '#engine/db/work/newest-wish.ts';
+import { giveUpUnsent, isUnwanted, noteCorrected } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { isHopUnsent } from '#engine/db/work/unsent.ts';
-import { errorText, isUnwritable } from '#shared/errors.ts';
-import { giveUpEarlier } from './changes.ts';
+import { goOnOrFail } from './changes.ts';
 import { type Admitted, type CsfloatContext, isCommandStopped, termsOf } from './context.ts';
 
 // A price or an order may be corrected at any time. The newest wish is kept at once, goes out when it is
@@ -44,6 +43,23 @@ export function correct(
   // A correction that has yet to begin leaves what it waits for to the one that takes its place.
   const awaited = latest.action_id === null ? correctedBy(context, latest) : undefined;
   return { corrects: left?.id ?? awaited ?? latest.id };
+}
+
+/**
+ * Gives up what its trader has corrected. CSFloat may put off only later what is out now, so that is noted
+ * on its hop: it would go out again.
+ */
+export function giveUpEarlier(context: CsfloatContext, hops: readonly StepRow[]): void {
+  const { database, steps, now } = context;
+  database.transaction(() => {
+    for (const { id } of hops) {
+      const hop = steps.step(id);
+      // The end of an earlier hop may have ended this one.
+      if (hop === undefined || isFinalStep(hop)) continue;
+      noteCorrected(database, hop, now());
+      giveUpUnsent(database, hop, now());
+    }
+  });
 }
 
 const correctedBy = (context: CsfloatContext, hop: StepRow) =>
@@ -92,18 +108,12 @@ export function takeUpCorrections(
   isEndKnown: (context: CsfloatContext, corrected: StepRow) => boolean = (_, hop) =>
     isFinalStep(hop),
 ): boolean {
-  const { database, steps, now } = context;
+  const { steps } = context;
   const due = waitingCorrections(context, accountId, kinds).flatMap((hop) => {
     const corrected = steps.step(correctedBy(context, hop) ?? '');
     return corrected && isEndKnown(context, corrected) ? [{ hop, corrected }] : [];
   });
-  for (const { hop, corrected } of due) {
-    try {
-      database.transaction(() => takeUp(context, hop, corrected));
-    } catch (error) {
-      if (isUnwritable(error)) throw error;
-      steps.end(hop, { state: 'FAILED', reason: errorText(error) }, now());
-    }
-  }
+  for (const { hop, corrected } of due)
+    goOnOrFail(context, hop, () => takeUp(context, hop, corrected));
   return due.length > 0;
 }

@@ -12,9 +12,9 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import type { Fields } from '#shared/json.ts';
 import { writtenDollars } from '#shared/money/written.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
-import { giveUpEarlier } from '../changes.ts';
 import { requireConnected } from '../connection.ts';
 import { type Admitted, admittedNow, type CsfloatContext, differentTermsText } from '../context.ts';
+import { giveUpEarlier } from '../corrections.ts';
 import { isCurrent } from '../evidence.ts';
 import {
   about,

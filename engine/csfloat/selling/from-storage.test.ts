@@ -61,6 +61,25 @@ test('a stored item waits for a new look where one has grown too old', async () 
   expect(await ended(await list(['201']))).toEqual(LISTED);
 });
 
+test.each(['its way out', 'its listing', 'the next try'])(
+  'a stored item is listed although another program holds the record for a moment as %s is due',
+  async (what) => {
+    const { rig, csfloat, list, hops, ended } = await openAnnasDesk();
+    csfloat.account('anna').copyMaxAgeMs = 2 * MINUTE_MS;
+    const hold = () => {
+      rig.database.onUnwritable();
+      throw Object.assign(new Error('database is locked'), { code: 'SQLITE_BUSY' });
+    };
+    const { storageService } = rig.services;
+    if (what === 'its way out') vi.spyOn(storageService, 'execute').mockImplementationOnce(hold);
+    const commandId = await list(['201']);
+    if (what === 'the next try') await rig.until(() => /RETRYING/.test(`${hops(commandId)}`));
+    if (what !== 'its way out')
+      vi.spyOn(rig.database, 'enqueueAction').mockImplementationOnce(hold);
+    expect(await ended(commandId)).toEqual(LISTED);
+  },
+);
+
 test('a stored item that its owner fetches between two tries is listed', async () => {
   const { rig, steam, list, ended } = await openAnnasDesk();
   steam.behaviour.arrange('retrieve-item', 'lost', 2);

@@ -1,5 +1,4 @@
 import { keyedConnection } from '#engine/db/csfloat/connections.ts';
-import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { later } from '#engine/db/instants.ts';
 import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
@@ -9,9 +8,9 @@ import { placeFor } from '#engine/db/work/place-for.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import { resendPlanOf } from '#engine/db/work/resend.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
-import { errorText } from '#shared/errors.ts';
+import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
-import { outdatedWishOf } from '../changes.ts';
+import { goOnOrFail, outdatedWishOf } from '../changes.ts';
 import { actionOf, type CsfloatContext, isCommandStopped, nowMsOf } from '../context.ts';
 import { readStale } from '../evidence.ts';
 import { NEVER, type Passes, type WakeAtMs } from '../passes.ts';
@@ -24,14 +23,6 @@ const ASKS_AGAIN_MS = 30_000;
 export interface StorageMoves {
   execute(actionId: string): Promise<MutationAnswer>;
 }
-
-/** What becomes of a retrieval at its turn. */
-type RetrieveTurn =
-  | { kind: 'waits'; untilMs: WakeAtMs }
-  | { kind: 'outdated'; reason: string }
-  /** The game made the move late, or the item's owner has fetched it. */
-  | { kind: 'out-already'; provenBy: ItemRow['location_obs'] }
-  | { kind: 'due' };
 
 /** Brings an item from its storage unit to where its listing can be sent. */
 export class FromStorage {
@@ -92,19 +83,28 @@ export class FromStorage {
   }
 
   private async sendRetrieve(hop: StepRow, action: ActionRow): Promise<WakeAtMs> {
-    const turn = this.turnOf(hop, action);
-    switch (turn.kind) {
-      case 'waits':
-        return turn.untilMs;
-      case 'outdated':
-        this.failRetrieve(hop, turn.reason);
-        return NEVER;
-      case 'out-already':
-        this.takeAsOut(hop, action, turn.provenBy);
-        return NEVER;
-      case 'due':
-        return this.retrieve(hop, action);
+    const { context } = this;
+    const { database, steps, now } = context;
+    if (!this.mayGo(hop, action)) return NEVER;
+    const tooOld = outdatedWishOf(context, hop);
+    if (tooOld !== null) {
+      this.failRetrieve(hop, tooOld);
+      return NEVER;
     }
+    const item = database.itemByLocalId(action.account_id, action.target_id);
+    const { casketId = '' } = listingTermsOf(context, hop);
+    if (item && placeFor({ kind: 'RETRIEVE_FROM_CASKET', casketId }, item) === 'done') {
+      // The game made the move late, or the item's owner has fetched it.
+      database.transaction(() => {
+        database.resolveAction(action, item.location_obs, true, now());
+        database.releaseSlot(action.account_id, action.id, true);
+        steps.reflectAction(hop, now());
+      });
+      return NEVER;
+    }
+    const plan = resendPlanOf(database, action);
+    if (plan.kind === 'again' && plan.retryAt > now()) return Date.parse(plan.retryAt);
+    return this.retrieve(hop, action);
   }
 
   private mayGo(hop: StepRow, action: ActionRow): boolean {
@@ -117,32 +117,6 @@ export class FromStorage {
       !isCommandStopped(context, hop.command_id) &&
       !this.passes.stopped
     );
-  }
-
-  private turnOf(hop: StepRow, action: ActionRow): RetrieveTurn {
-    const { context } = this;
-    const { database, now } = context;
-    if (!this.mayGo(hop, action)) return { kind: 'waits', untilMs: NEVER };
-    const reason = outdatedWishOf(context, hop);
-    if (reason !== null) return { kind: 'outdated', reason };
-    const item = database.itemByLocalId(action.account_id, action.target_id);
-    const { casketId = '' } = listingTermsOf(context, hop);
-    if (item && placeFor({ kind: 'RETRIEVE_FROM_CASKET', casketId }, item) === 'done') {
-      return { kind: 'out-already', provenBy: item.location_obs };
-    }
-    const plan = resendPlanOf(database, action);
-    return plan.kind === 'again' && plan.retryAt > now()
-      ? { kind: 'waits', untilMs: Date.parse(plan.retryAt) }
-      : { kind: 'due' };
-  }
-
-  private takeAsOut(hop: StepRow, action: ActionRow, provenBy: ItemRow['location_obs']): void {
-    const { database, steps, now } = this.context;
-    database.transaction(() => {
-      database.resolveAction(action, provenBy, true, now());
-      database.releaseSlot(action.account_id, action.id, true);
-      steps.reflectAction(hop, now());
-    });
   }
 
   private async retrieve(hop: StepRow, action: ActionRow): Promise<WakeAtMs> {
@@ -177,6 +151,7 @@ export class FromStorage {
           againAtMs = nowMsOf(context) + ASKS_AGAIN_MS;
           return;
         }
+        if (isUnwritable(error)) throw error;
         // A game that has stopped answering is asked again after a pause.
         if (mayGo() && !breaker.isOpen()) this.failRetrieve(hop, errorText(error));
         return;
@@ -232,18 +207,14 @@ export class FromStorage {
       if (deadline !== until) steps.update(hop.id, { deadline_at: until }, now());
       if (now() < until) return nowMsOf(context) + ASKS_AGAIN_MS;
     }
-    try {
-      database.transaction(() => {
-        const listing = steps.step(operationId);
-        if (listing?.state !== 'QUEUED' || listing.action_id !== null) {
-          throw new Error('The listing hop was replaced; review the listing');
-        }
-        giveListingAction(context, listing);
-        steps.end(hop, { state: 'DONE', observationId: proofId }, now());
-      });
-    } catch (error) {
-      this.fail(hop, errorText(error));
-    }
+    goOnOrFail(context, hop, () => {
+      const listing = steps.step(operationId);
+      if (listing?.state !== 'QUEUED' || listing.action_id !== null) {
+        throw new Error('The listing hop was replaced; review the listing');
+      }
+      giveListingAction(context, listing);
+      steps.end(hop, { state: 'DONE', observationId: proofId }, now());
+    });
     return NEVER;
   }
 

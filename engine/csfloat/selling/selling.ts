@@ -1,5 +1,4 @@
-import { later } from '#engine/db/instants.ts';
-import { accountRef, latestOfRef, type Surface } from '#engine/db/reads/surfaces.ts';
+import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { csfloatListingLooks } from '#engine/db/work/awaited-looks.ts';
@@ -8,8 +7,8 @@ import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
 import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
 import { errorText } from '#shared/errors.ts';
 import { awaitingProof, endUnsendable, sendQueued } from '../changes.ts';
-import { type CsfloatContext, nowMsOf } from '../context.ts';
-import { listingRef, readAll, readStale } from '../evidence.ts';
+import type { CsfloatContext } from '../context.ts';
+import { listingRef, readAll, readNow, readStale } from '../evidence.ts';
 import { askAboutOwnHold } from '../own-hold.ts';
 import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
 import { outpacedText, Presses } from '../presses.ts';
@@ -27,9 +26,9 @@ import type { ListingUnit } from './policy.ts';
 import { judge, judgeLeftOutListings, proofOf } from './proof.ts';
 import { listingChangeOf } from './sending.ts';
 import { csfloatListingKinds } from './terms.ts';
+import { MOST_ASKED_BY_PRESS, STALL_SURFACES, UnbiddenLooks } from './unbidden-looks.ts';
 import { VenueWaits } from './visibility.ts';
 
-const STALL_SURFACES: Surface[] = ['csfloat-account-status', 'csfloat-stall', 'csfloat-trades'];
 const ELIGIBILITY_SURFACES: Surface[] = [
   'gc-inventory',
   'steam-market',
@@ -38,21 +37,13 @@ const ELIGIBILITY_SURFACES: Surface[] = [
   'csfloat-inventory',
 ];
 
-const ASKS_AGAIN_AFTER_MS = 20 * 60_000;
-/** A stall may be hidden for weeks, and nothing become of its listings. */
-const ASKS_AT_LEAST_EVERY_MS = 60 * 60_000;
-/** Somebody may empty a whole stall in the browser. */
-const MOST_ASKED_AT_ONCE = 20;
-const MOST_ASKED_BY_PRESS = 250;
-
 /** The trader's listings on CSFloat: made, repriced and cancelled, each to a proven end. */
 export class CsfloatSellingService implements ProofOwner {
   private readonly passes: Passes;
   private readonly presses = new Presses();
   private readonly fromStorage: FromStorage;
   private readonly waits: VenueWaits;
-  /** By account how many listings the stall does not show, and since when it has been so many. */
-  private readonly unshown = new Map<string, { count: number; sinceMs: number }>();
+  private readonly unbidden: UnbiddenLooks;
 
   constructor(
     private readonly context: CsfloatContext,
@@ -61,6 +52,7 @@ export class CsfloatSellingService implements ProofOwner {
     this.passes = new Passes(context, (accountId) => this.advance(accountId));
     this.fromStorage = new FromStorage(context, storage, this.passes);
     this.waits = new VenueWaits(context);
+    this.unbidden = new UnbiddenLooks(context);
   }
 
   /**
@@ -161,7 +153,7 @@ export class CsfloatSellingService implements ProofOwner {
   async refresh(accountId: string, eligibility: boolean): Promise<void> {
     const { context } = this;
     for (const surface of STALL_SURFACES)
-      await readAll(context, accountId, [accountRef(surface)], 'person');
+      await readNow(context, accountId, accountRef(surface), 'person');
     const unexplained = context.ledger.unexplainedListings(accountId).slice(0, MOST_ASKED_BY_PRESS);
     await readAll(context, accountId, unexplained.map(listingRef), 'person');
     if (eligibility)
@@ -175,52 +167,8 @@ export class CsfloatSellingService implements ProofOwner {
     this.context.ledger.observeConflicts(accountId, this.context.now());
   }
 
-  /**
-   * What CSFloat should be asked unbidden: whether it sold the item that has just left, how a listing
-   * ended that the trader took off there, which only a read of itself can tell, and what a buy order
-   * bought last.
-   */
   standingNeeds(accountId: string): ProofDemand[] {
-    const { connections, database, ledger, now } = this.context;
-    // This is asked many times a second, also of accounts that have only Steam.
-    if (connections.connection(accountId) === undefined) return [];
-    const at = now();
-    const leftAt = ledger.lastListedItemLeftAt(accountId);
-    const ofItems = leftAt
-      ? STALL_SURFACES.map((surface) => ({
-          ref: accountRef(surface),
-          startedAfter: leftAt,
-          since: leftAt,
-        }))
-      : [];
-    const unexplained = ledger.unexplainedListings(accountId);
-    const sinceMs = this.unshownSinceMs(accountId, unexplained.length);
-    const ofListings = unexplained
-      .slice(0, MOST_ASKED_BY_PRESS)
-      .map((listingId) => {
-        const ref = listingRef(listingId);
-        const last = latestOfRef(database, accountId, ref);
-        const goneObs = ledger.contract(accountId, listingId)?.gone_obs ?? 0;
-        // By a clock that was set back since, the last look may lie hours ahead.
-        const isAsked = last !== undefined && last.id > goneObs && last.started_at <= at;
-        const startedAfter = isAsked ? askedAgainAt(last.started_at, sinceMs) : at;
-        return { ref, startedAfter, since: at };
-      })
-      .filter(({ startedAfter }) => startedAfter <= at)
-      .slice(0, MOST_ASKED_AT_ONCE);
-    const look = ledger.lookForEndedOrders(accountId, at);
-    if (look === null) return [...ofItems, ...ofListings];
-    const { surface, startedAfter } = look;
-    const ofOrders = { ref: accountRef(surface), startedAfter, since: startedAfter };
-    return [...ofItems, ...ofListings, ofOrders];
-  }
-
-  private unshownSinceMs(accountId: string, count: number): number {
-    const before = this.unshown.get(accountId);
-    if (before?.count === count) return before.sinceMs;
-    const sinceMs = nowMsOf(this.context);
-    this.unshown.set(accountId, { count, sinceMs });
-    return sinceMs;
+    return this.unbidden.of(accountId);
   }
 
   needs(action: ActionRow): ProofNeeds {
@@ -262,12 +210,3 @@ export class CsfloatSellingService implements ProofOwner {
 
 const thingOf = ({ accountId, localId }: Pick<ListingUnit, 'accountId' | 'localId'>) =>
   `${accountId} ${localId}`;
-
-/** The longer nothing has become of any listing that the stall does not show, the rarer each is asked for. */
-function askedAgainAt(lastAt: string, unchangedSinceMs: number): string {
-  const unchangedMs = Date.parse(lastAt) - unchangedSinceMs;
-  return later(
-    lastAt,
-    Math.min(ASKS_AT_LEAST_EVERY_MS, Math.max(ASKS_AGAIN_AFTER_MS, unchangedMs)),
-  );
-}

@@ -6,8 +6,8 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ReadPriority } from '#engine/kernel/context.ts';
 import { AWAIT_VENUE_REASON, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
-import { errorText } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { goOnOrFail } from '../changes.ts';
 import { actionOf, type CsfloatContext, nowMsOf, retryAtMsOf } from '../context.ts';
 import { readNow } from '../evidence.ts';
 import { NEVER, type WakeAtMs } from '../passes.ts';
@@ -130,7 +130,8 @@ export class VenueWaits {
         context.steps.update(hop.id, { deadline_at: deadline }, context.now());
       }
       const isDue = (retryAtMsOf(context, action) ?? nowMs) <= nowMs;
-      if (isDue || this.venueShows(hop, action)) this.retry(hop);
+      if (isDue || this.venueShows(hop, action))
+        goOnOrFail(context, hop, () => giveListingAction(context, hop));
     }
   }
 
@@ -182,14 +183,5 @@ export class VenueWaits {
     const refusedAt = database.latestAttempt(action.id)?.finished_at;
     if (read?.generation !== generation || !refusedAt || read.started_at <= refusedAt) return false;
     return csfloatShows(this.context, read, assetId, hop.local_id) === 'eligible';
-  }
-
-  private retry(hop: StepRow): void {
-    try {
-      giveListingAction(this.context, hop);
-    } catch (error) {
-      const reason = errorText(error);
-      this.context.steps.end(hop, { state: 'FAILED', reason }, this.context.now());
-    }
   }
 }
