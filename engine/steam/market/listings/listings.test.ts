@@ -136,6 +136,15 @@ test('a listing that is repriced elsewhere before it is seen is not told at the 
   ]);
 });
 
+test('a listing that is repriced elsewhere while a new price has no answer is told at the price it has', async () => {
+  const desk = await openListedDesk();
+  desk.web.arrange('market-reprice', 'silent');
+  desk.web.onChange = () => desk.market.reprice(accountId, desk.listingId, 800);
+  expect(await (await desk.submit('REPRICE', 1100)).ended()).toEqual([
+    ['FAILED', expect.stringMatching(/ at a seller price of \$8\.00 USD, neither /)],
+  ]);
+});
+
 test.each([
   [false, 0],
   [true, 0],

@@ -21,6 +21,7 @@ import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
+import { writtenAmount } from '#shared/money/written.ts';
 import type { PriceChangeAnswer } from '#shared/venues/steam-market.ts';
 import { type DiscardParams, type Discards, noSendHeard } from './discards.ts';
 
@@ -31,8 +32,8 @@ const finalRefusals: ReadonlyMap<number | null, string> = new Map([
   [80, 'price-change-unavailable'],
 ]);
 
-const neitherPrice = (cents: number): string =>
-  `Steam shows the listing at a seller price of ${cents} cents, neither the price it had nor the price asked for`;
+const neitherPrice = ({ price_cents: cents, currency }: SteamListingRow): string =>
+  `Steam shows the listing at a seller price of ${writtenAmount(cents ?? 0, currency)}, neither the price it had nor the price asked for`;
 
 /** Decides the price changes that Steam's answer left open, by what walks show of their listings. */
 export class PriceProof {
@@ -94,7 +95,7 @@ export class PriceProof {
     if (refusal !== undefined) {
       this.fail(change, walk.id, refusal);
     } else if (shownCents !== fromPriceCents) {
-      this.fail(change, walk.id, neitherPrice(shownCents));
+      this.fail(change, walk.id, neitherPrice(listing));
     } else if (priceReceiveCents < fromPriceCents && !isPutOff) {
       // Steam may hold the lower price for a confirmation that nobody was told of.
       this.discards.queue(change, 'unanswered', walk.id);
@@ -134,7 +135,7 @@ export class PriceProof {
     } else {
       const inEffect = this.answerOf(change).priceReceiveCents ?? fromPriceCents;
       const isUnchanged = shownCents === inEffect || shownCents === fromPriceCents;
-      this.fail(change, walk.id, isUnchanged ? 'not-confirmed' : neitherPrice(shownCents));
+      this.fail(change, walk.id, isUnchanged ? 'not-confirmed' : neitherPrice(listing));
     }
   }
 
