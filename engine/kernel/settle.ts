@@ -1,3 +1,4 @@
+import { associateLate } from '#engine/db/csfloat/identity.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { EngineContext, SettleFacade } from './context.ts';
 import { noteFault } from './faults.ts';
@@ -139,6 +140,7 @@ export class SettleCoordinator implements SettleFacade {
     };
     const itemIds = items === 'all' ? undefined : [...items];
     step('storage', () => services.storageService.reconcile(accountId, itemIds));
+    step('csfloat-items', () => associateLate(this.context.database, accountId));
     const seen = this.context.database.latestObservation(accountId, 'steam-market');
     if (seen?.complete === 1) {
       step('market', () => services.marketService.reconcile(accountId, seen.id));

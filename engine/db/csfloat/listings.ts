@@ -103,7 +103,8 @@ const SOLD_UNTOLD = sql`
   WHERE account_id = @accountId AND ${csfloatUntoldSaleSql}
 `;
 
-const UNIDENTIFIED = sql`
+/** The listings whose item the desk has not found. */
+export const unidentifiedListingsSql = sql`
   SELECT rowid FROM venue_order INDEXED BY order_resource
   WHERE account_id = @accountId AND local_id IS NULL AND ${unendedSellSql(sql`venue_order`)}
   UNION ALL
@@ -121,7 +122,7 @@ const UNSETTLED = sql`
     AND o.rowid IN (
       ${ordersOfItemSql}
       UNION ALL
-      SELECT * FROM (${UNIDENTIFIED}) WHERE @orUnidentified
+      SELECT * FROM (${unidentifiedListingsSql}) WHERE @orUnidentified
     )
     AND ${csfloatUnclosedSql} AND NOT (${SALE_IS_OVER})
   ORDER BY o.opened_at, o.order_id
