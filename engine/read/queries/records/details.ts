@@ -103,13 +103,15 @@ function lineOf(line: TradeLineRow): TradeRecordLine {
 type Covered = Pick<HistoryCoverage, 'covered' | 'total' | 'remaining' | 'stopped'>;
 
 const nothingCovered: Covered = { covered: 0, total: null, remaining: null, stopped: null };
+const nothingToCover: Covered = { covered: 0, total: 0, remaining: 0, stopped: null };
 
 /** How much of each of Steam's two histories the record holds. */
 export function historyCoverage(record: RecordConnection, accountId: string): HistoryCoverage[] {
+  const market = readOutcome(record, accountId, 'steam-market-history');
   return [
     {
-      ...readOutcome(record, accountId, 'steam-market-history'),
-      ...marketCoverage(record, accountId),
+      ...market,
+      ...marketCoverage(record, accountId, market.complete === 1),
     },
     {
       ...readOutcome(record, accountId, 'steam-trade-history'),
@@ -118,11 +120,14 @@ export function historyCoverage(record: RecordConnection, accountId: string): Hi
   ];
 }
 
-function marketCoverage(record: RecordConnection, accountId: string): Covered {
+function marketCoverage(record: RecordConnection, accountId: string, isRead: boolean): Covered {
   const stored = checkpoint(record, accountId, 'steam-market-history');
   const cursor = stored ? parseJsonObject(stored.cursor_json) : {};
   const { coveredCount: covered, remaining, stopped } = cursor;
-  if (!isWhole(covered) || !isWhole(remaining)) return nothingCovered;
+  if (!isWhole(covered) || !isWhole(remaining)) {
+    // A whole read that has left no mark has found no event at all.
+    return isRead ? nothingToCover : nothingCovered;
+  }
   return {
     covered,
     total: covered + remaining,

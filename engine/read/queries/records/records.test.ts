@@ -349,7 +349,8 @@ test('the coverage of each history is told as far as it is known', () => {
     });
   const unknown = { covered: 0, total: null, remaining: null, stopped: null };
   expect(historyCoverage(record, 'anna')).toMatchObject([
-    { surface: 'steam-market-history', observedAt: noon, complete: 1, ...unknown },
+    // It was read whole, and has no event.
+    { surface: 'steam-market-history', observedAt: noon, complete: 1, total: 0, remaining: 0 },
     { surface: 'steam-trade-history', observedAt: null, complete: 0, ...unknown },
   ]);
   keep('steam-market-history', { coveredCount: 40, remaining: 2, stopped: 'x' });
