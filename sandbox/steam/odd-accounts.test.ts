@@ -35,6 +35,15 @@ test("an account with Family View says so, is asked seldom, and stops no other's
   const statusOf = async () =>
     (await rig.ask({ type: 'refresh.status', accountIds: ['kid'] }))[0]?.reason;
   expect(await statusOf()).toBe(FAMILY_VIEW_ON);
+  const localId = rig.localIdOf('3001') ?? '';
+  const members = [{ accountId: 'kid', localId, priceReceiveCents: 500 }];
+  const listing = {
+    type: 'command.submit',
+    commandId: randomUUID(),
+    kind: 'LIST',
+    members,
+  } as const;
+  await expect(rig.ask(listing)).rejects.toThrow(FAMILY_VIEW_ON);
 
   const kid = rig.world.steam.accounts.get('kid')!;
   const heard = rig.world.web.watch();

@@ -2,7 +2,7 @@ import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
-import { NO_WALLET } from '#shared/answers/told-apart.ts';
+import { FAMILY_VIEW_ON, NO_WALLET } from '#shared/answers/told-apart.ts';
 import { otherWalletProblem } from '#shared/money/currencies.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
@@ -30,6 +30,7 @@ export function unknownCurrencyProblem(
   const { currency = currencyOfPrice(context, member).currency } = member;
   if (!priceReceiveCents || currency !== undefined) return null;
   const lastLook = context.database.latestObservation(accountId, 'steam-wallet');
+  if (lastLook?.error?.includes(FAMILY_VIEW_ON)) return FAMILY_VIEW_ON;
   return lastLook?.error?.includes(NO_WALLET)
     ? null
     : 'Steam has not shown the wallet of this account yet, so its currency is not known; try again in a moment';
