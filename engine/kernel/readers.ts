@@ -28,10 +28,8 @@ export function walkersOf(
     },
     'gc-store-price-sheet': async (accountId) =>
       walkedTo(database, accountId, await services().inGameStore.syncPriceSheet(accountId)),
-    'steam-market': async (accountId) => {
-      const { complete, observationId } = await services().marketService.sync(accountId);
-      return { kind: 'walked', complete, observationId };
-    },
+    'steam-market': async (accountId) =>
+      walkedTo(database, accountId, await services().marketService.sync(accountId)),
     'steam-market-history': async (accountId, _scopeId, givesWay) => {
       const { history } = services().marketService;
       const observationId = await history.syncHistory(accountId, undefined, { yield: givesWay });

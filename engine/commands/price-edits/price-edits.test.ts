@@ -45,7 +45,8 @@ test("a price that Steam states is done at once, and a walk begun earlier doesn'
   const change = await desk.submit('REPRICE', 1100);
   expect(await change.ended(2 * SECOND)).toEqual(DONE);
   expect(change.action()?.resolution).toBe('STATED_APPLIED');
-  expect(await desk.rig.during(walk)).toMatchObject({ complete: true });
+  const walkId = await desk.rig.during(walk);
+  expect(desk.rig.database.observation(accountId, walkId)?.complete).toBe(1);
   expect(desk.row()).toMatchObject({ price_cents: 1100, buyer_price_cents: 1265 });
   expect(desk.events('price-answer-contradicted')).toEqual([]);
 

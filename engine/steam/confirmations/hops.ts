@@ -4,7 +4,7 @@ import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import { instantOf } from '#engine/db/instants.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
-import type { ActionRow } from '#engine/db/work/actions.ts';
+import { type ActionRow, actionOfHop } from '#engine/db/work/actions.ts';
 import { attemptCount } from '#engine/db/work/attempts.ts';
 import { isTakenBack } from '#engine/db/work/commands.ts';
 import { wouldShowChange } from '#engine/db/work/evidence.ts';
@@ -102,15 +102,12 @@ export class ConfirmHops {
 
   /** The hop's own action, as it stands now. */
   pressOf({ step }: ConfirmHop): ActionRow | undefined {
-    return this.actionOf(step);
+    return actionOfHop(this.context.database, step);
   }
 
   owedActionOf({ stepId }: ConfirmHop): ActionRow | undefined {
-    return this.actionOf(this.work.step(stepId));
-  }
-
-  private actionOf(step: StepRow | undefined): ActionRow | undefined {
-    return step?.action_id == null ? undefined : this.context.database.action(step.action_id);
+    const owed = this.work.step(stepId);
+    return owed && actionOfHop(this.context.database, owed);
   }
 
   private openFor(owed: OwedConfirmation): void {
@@ -144,7 +141,7 @@ export class ConfirmHops {
     const owed = this.work.step(stepId);
     if (owed === undefined || isFinalStep(owed)) return 'The work it confirms has ended';
     if (target.kind === 'LISTING_PRICE_CHANGE') {
-      const change = this.actionOf(owed);
+      const change = actionOfHop(this.context.database, owed);
       if (
         change?.state !== 'AWAITING_OBSERVATION' ||
         change.resolution !== 'AWAITING_CONFIRMATION'

@@ -55,7 +55,8 @@ export async function openMarketDesk(furnish: (market: SimulatedMarket) => void 
     /** A walk of the listings that begins after all that has happened, and its judging. */
     async walk(pageSize?: number) {
       await rig.clock.forward(1);
-      return rig.during(rig.services.marketService.sync(accountId, pageSize));
+      const id = await rig.during(rig.services.marketService.sync(accountId, pageSize));
+      return found(rig.database.observation(accountId, id));
     },
     /** Submits a command about the first rifle. */
     async submit(kind: Submit['kind'], priceReceiveCents: number, rest: Partial<Submit> = {}) {

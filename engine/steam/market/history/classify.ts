@@ -8,12 +8,7 @@ import {
 import type { VenueOrderRow } from '#engine/db/orders/orders.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
-import {
-  mainInventoryRef,
-  marketHistoryRef,
-  marketRef,
-  type SurfaceRef,
-} from '#engine/db/reads/surfaces.ts';
+import { mainInventoryRef, marketHistoryRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import {
   beganAfterSetBack,
   communityLook,
@@ -86,16 +81,14 @@ export function freshWalk(
   return grade.grade === 'SATISFIED' ? grade.value : undefined;
 }
 
-/** Says how the account's orders ended that the fresh listings walk of this id does not show. */
+/** Says how the orders ended that a fresh walk of the listings does not show. */
 export function classifyOrders(
   database: TradingDatabase,
   book: VenueOrders,
-  accountId: string,
-  observationId: number,
+  market: ObservationRow,
   now: string,
 ): OrderDecision[] {
-  const market = freshWalk(database, accountId, marketRef, now);
-  if (market?.id !== observationId) return [];
+  const { account_id: accountId } = market;
   // What the history has told stays true, and on their own cadences the two are seldom fresh together.
   const history = database.latestCompleteObservation(accountId, marketHistoryRef.surface);
   let delisted: Set<string> | undefined;

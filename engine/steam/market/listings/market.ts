@@ -13,7 +13,7 @@ import { DISCARD, Discards } from './discards.ts';
 import { PRICE_CHANGE, PriceAnswers } from './price-answers.ts';
 import { PriceProof } from './price-proof.ts';
 import { Sells } from './sells.ts';
-import { ListingsWalk, type ListingsWalkAnswer, lookAtWallet } from './walk.ts';
+import { ListingsWalk, lookAtWallet } from './walk.ts';
 
 const SELL = 'CREATE_SELL_LISTING';
 const DELIST = 'REMOVE_SELL_LISTING';
@@ -35,15 +35,13 @@ export class MarketService implements ProofOwner {
     const steps = new WorkSteps(context.database);
     this.discards = new Discards(context);
     this.delists = new Delists(context, book, steps, this.discards);
-    this.sells = new Sells(context, book, steps, (accountId, listingId) =>
-      this.delists.queueOwed(accountId, listingId),
-    );
+    this.sells = new Sells(context, book, steps, this.delists);
     this.prices = new PriceAnswers(context, book, steps, this.discards);
     this.priceProof = new PriceProof(context, book, steps, this.discards);
   }
 
-  /** Walks the account's listings and buy orders. A failure is told, never thrown. */
-  sync(accountId: string, pageSize = 500): Promise<ListingsWalkAnswer> {
+  /** Walks the account's listings and buy orders, and answers the observation. */
+  sync(accountId: string, pageSize = 500): Promise<number> {
     return new ListingsWalk(this.context, this.history, accountId, pageSize).run();
   }
 
@@ -81,7 +79,7 @@ export class MarketService implements ProofOwner {
     this.sells.tellTurnedUp(walk);
     this.sells.takeOffUnwanted(walk);
     suspendDriftedGoals(database, accountId);
-    this.history.decideOrders(accountId, this.history.classifyOrders(accountId, observationId));
+    if (isFresh) this.history.endMissing(walk);
 
     for (const sell of waiting(SELL)) this.sells.followEnding(sell, walk);
     releaseSettledListingReservations(database, accountId);

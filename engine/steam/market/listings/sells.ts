@@ -24,6 +24,7 @@ import { errorText, isUnwritable } from '#shared/errors.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { saysNoSuchItem } from '../client/answers.ts';
+import type { Delists } from './delists.ts';
 import { type SellParams, SellVerdicts, UNCONFIRMED } from './sell-verdicts.ts';
 
 export function requireSellerPrice(cents: number): void {
@@ -45,7 +46,7 @@ export class Sells {
     private readonly context: EngineContext,
     private readonly book: VenueOrders,
     private readonly steps: WorkSteps,
-    private readonly takeOff: (accountId: string, listingId: string) => void,
+    private readonly delists: Delists,
   ) {
     this.verdicts = new SellVerdicts(context, book);
   }
@@ -164,7 +165,7 @@ export class Sells {
           ? ({ state: 'STOPPED', reason: listingWorkErrors.stopped } as const)
           : ({ state: 'FAILED', reason: SUPERSEDED_REASON } as const);
         this.steps.end(hop, { ...end, observationId: walk.id }, this.context.now());
-        this.takeOff(walk.account_id, listingId);
+        this.delists.queueOwed(walk.account_id, listingId);
       });
     }
   }
@@ -192,7 +193,7 @@ export class Sells {
     if (!hop || listingId === null) return false;
     this.fail(action, walk, reason);
     this.steps.end(hop, { state: 'FAILED', reason, observationId: walk.id }, this.context.now());
-    this.takeOff(action.account_id, listingId);
+    this.delists.queueOwed(action.account_id, listingId);
     return true;
   }
 

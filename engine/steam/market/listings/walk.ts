@@ -23,15 +23,6 @@ const EMPTY_IN_DOUBT = 'suspicious-successful-empty-session';
 /** So long an empty page is doubted while the history can be read and tells of no end of what was for sale. */
 const UNTOLD_BELIEVED_AFTER_MS = 24 * 3_600_000;
 
-export interface ListingsWalkAnswer {
-  observationId: number;
-  complete: boolean;
-  pagesWalked: number;
-  /** Null when no page arrived. */
-  totalExpected: number | null;
-  error?: string;
-}
-
 /** Reads the wallet, and answers the observation. */
 export async function lookAtWallet(context: EngineContext, accountId: string): Promise<number> {
   const { observationId } = await lookAt(context, {
@@ -55,6 +46,7 @@ export class ListingsWalk {
   private buyOrders: MarketBuyOrder[] = [];
   private readonly statuses = new Map<string, BuyOrderStatus>();
   private pagesWalked = 0;
+  /** Null until a page has arrived. */
   private total: number | null = null;
 
   constructor(
@@ -66,7 +58,8 @@ export class ListingsWalk {
     this.book = new VenueOrders(context.database);
   }
 
-  async run(): Promise<ListingsWalkAnswer> {
+  /** Answers the observation. */
+  async run(): Promise<number> {
     const { context, accountId } = this;
     let fills = 0;
     const { observationId } = await lookAt(context, {
@@ -85,14 +78,7 @@ export class ListingsWalk {
     for (; fills > 0; fills -= 1) {
       context.signals.emit({ kind: 'order-changed', accountId, side: 'BUY', state: 'FILLED' });
     }
-    const stored = context.database.observation(accountId, observationId);
-    return {
-      observationId,
-      complete: stored?.complete === 1,
-      pagesWalked: this.pagesWalked,
-      totalExpected: this.total,
-      ...(stored?.error != null && { error: stored.error }),
-    };
+    return observationId;
   }
 
   /** Answers whether it has seen everything. */
