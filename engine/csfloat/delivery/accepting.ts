@@ -22,9 +22,9 @@ export function wasRefusedInBulk(delivery: Delivery): boolean {
   return attempt?.outcome === 'DEFINITIVELY_REJECTED' && Number(acceptedWith) > 0;
 }
 
-/** CSFloat has answered it, or may yet act on it. */
+/** Where the engine stopped while the request was out, only the action tells of it. */
 export function isAcceptanceUnseen(delivery: Delivery): boolean {
-  return delivery.openHop(ACCEPT)?.state === 'AWAITING_OBSERVATION';
+  return delivery.action(ACCEPT)?.state === 'AWAITING_OBSERVATION';
 }
 
 /** CSFloat's next list shows what its answer said: nobody should wait for that, but send the item. */

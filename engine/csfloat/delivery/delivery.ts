@@ -186,7 +186,9 @@ export class CsfloatDeliveryService {
       }
       if (acceptances.length < 2) return new Set();
       // A failure of the whole request shows on each delivery, when it is then tried alone.
-      return new Set(await acceptTogether(context, acceptances).catch(() => []));
+      const accepted = await acceptTogether(context, acceptances).catch(() => []);
+      this.schedule(accountId);
+      return new Set(accepted);
     });
   }
 
