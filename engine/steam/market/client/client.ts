@@ -62,6 +62,8 @@ const NO_PRICE = 'price-must-be-positive-integer-cents';
 const NO_LISTING = 'listing-id-required';
 
 type Form = Record<string, string | number | undefined>;
+/** An address that may name the account. */
+type ForSession = string | ((session: WebSession) => string);
 
 /** The Community Market of every account. A change is sent once, and fails only before it is sent. */
 export class MarketClient implements MarketPort {
@@ -149,12 +151,8 @@ export class MarketClient implements MarketPort {
 
   removeListing(accountId: string, listingId: string) {
     const path = `removelisting/${encodeURIComponent(listingId)}`;
-    return this.post(
-      accountId,
-      path,
-      {},
-      () => '/market/',
-      ({ status, body }) => removalAnswer(status, body),
+    return this.post(accountId, path, {}, '/market/', ({ status, body }) =>
+      removalAnswer(status, body),
     );
   }
 
@@ -201,23 +199,15 @@ export class MarketClient implements MarketPort {
       confirmation: confirmationId ?? 0,
     };
     const page = `/market/listings/${CS2}/${encodeURIComponent(marketHashName)}`;
-    return this.post(
-      accountId,
-      'createbuyorder/',
-      form,
-      () => page,
-      (response) => buyOrderAnswer(jsonOf(response), confirmationId !== undefined),
+    return this.post(accountId, 'createbuyorder/', form, page, (response) =>
+      buyOrderAnswer(jsonOf(response), confirmationId !== undefined),
     );
   }
 
   cancelBuyOrder(accountId: string, buyOrderId: string) {
     const form = { buy_orderid: buyOrderId };
-    return this.post(
-      accountId,
-      'cancelbuyorder/',
-      form,
-      () => '/market/',
-      (response) => cancelAnswer(jsonOf(response)),
+    return this.post(accountId, 'cancelbuyorder/', form, '/market/', (response) =>
+      cancelAnswer(jsonOf(response)),
     );
   }
 
@@ -260,12 +250,12 @@ export class MarketClient implements MarketPort {
 
   private get(
     accountId: string,
-    address: string | ((session: WebSession) => string),
+    address: ForSession,
     asked: SteamRead,
     timeoutMs = TIMEOUT_MS,
   ): Promise<WebResponse> {
     return this.web.read(accountId, (session) => {
-      const url = typeof address === 'string' ? address : address(session);
+      const url = forSession(address, session);
       return this.web.getPage(session, { ...asked, url, timeoutMs, checkRedirect });
     });
   }
@@ -274,13 +264,13 @@ export class MarketClient implements MarketPort {
     accountId: string,
     path: string,
     form: Form,
-    from: (session: WebSession) => string,
+    from: ForSession,
     judge: (response: WebResponse) => MutationAnswer,
   ): Promise<MutationAnswer> {
     return this.web
       .change(accountId, (session) => ({
         url: `${MARKET}/${path}`,
-        from: from(session),
+        from: forSession(from, session),
         posts: 'form',
         body: encoded({ sessionid: session.sessionId, ...form }),
         timeoutMs: TIMEOUT_MS,
@@ -315,6 +305,10 @@ function checkRedirect({ protocol, host }: URL, asked: readonly URL[]): void {
     throw new Error(`Steam redirected off community to ${host}`);
   }
   if (asked.length >= MOST_REQUESTS_OF_A_GET) throw new Error('Steam redirected too many times');
+}
+
+function forSession(address: ForSession, session: WebSession): string {
+  return typeof address === 'string' ? address : address(session);
 }
 
 function jsonOf({ status, body }: WebResponse): JsonAnswer {

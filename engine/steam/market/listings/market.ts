@@ -10,7 +10,7 @@ import { freshWalk } from '../history/classify.ts';
 import type { MarketHistoryService } from '../history/history.ts';
 import { Delists } from './delists.ts';
 import { DISCARD, Discards } from './discards.ts';
-import { PRICE_CHANGE, PriceAnswers } from './price-answers.ts';
+import { PRICE_CHANGE, PriceChanges } from './price-changes.ts';
 import { PriceProof } from './price-proof.ts';
 import { Sells } from './sells.ts';
 import { ListingsWalk, lookAtWallet } from './walk.ts';
@@ -22,7 +22,7 @@ const DELIST = 'REMOVE_SELL_LISTING';
 export class MarketService implements ProofOwner {
   readonly sells: Sells;
   readonly delists: Delists;
-  readonly prices: PriceAnswers;
+  readonly prices: PriceChanges;
   /** They take back a price that waits for the phone. */
   readonly discards: Discards;
   private readonly priceProof: PriceProof;
@@ -36,7 +36,7 @@ export class MarketService implements ProofOwner {
     this.discards = new Discards(context);
     this.delists = new Delists(context, book, steps, this.discards);
     this.sells = new Sells(context, book, steps, this.delists);
-    this.prices = new PriceAnswers(context, book, steps, this.discards);
+    this.prices = new PriceChanges(context, book, steps, this.discards);
     this.priceProof = new PriceProof(context, book, steps, this.discards);
   }
 

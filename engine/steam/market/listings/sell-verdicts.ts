@@ -99,7 +99,7 @@ export class SellVerdicts {
     return walksAfter(actionAnsweredAt(this.context.database, action), refs);
   }
 
-  verdictOn(action: ActionRow, walk: ObservationRow): Verdict {
+  of(action: ActionRow, walk: ObservationRow): Verdict {
     const { database } = this.context;
     const asked = database.actionParams<SellParams>(action);
     const listing = this.listingOf(action);

@@ -118,7 +118,7 @@ export class Sells {
   private judgeBy(action: ActionRow, walk: ObservationRow): void {
     const { database, now } = this.context;
     const { id: actionId, account_id: accountId, target_id: localId } = action;
-    const verdict = this.verdicts.verdictOn(action, walk);
+    const verdict = this.verdicts.of(action, walk);
     switch (verdict.kind) {
       case 'too-early':
         break;

@@ -27,7 +27,7 @@ export const PRICE_CHANGE = 'UPDATE_SELL_LISTING_PRICE';
 const priceChangeCooldownRefusalLimit = 2;
 
 /** Sends price changes, and writes down what Steam's own answer already tells of them. */
-export class PriceAnswers {
+export class PriceChanges {
   constructor(
     private readonly context: EngineContext,
     private readonly book: VenueOrders,
