@@ -21,6 +21,26 @@ export interface Met {
 }
 
 /**
+ * Answers what a new wish corrects. A correction is taken on unseen; anything else is looked into first, and
+ * then meets also what was asked for just before.
+ */
+export async function whatItCorrects(
+  { database }: CsfloatContext,
+  commandId: string,
+  meet: () => Met,
+  look: () => Promise<void>,
+): Promise<string | undefined> {
+  const isKnown = () => database.command(commandId) !== undefined;
+  let met = isKnown() ? {} : meet();
+  if (!isKnown() && met.corrects === undefined && met.refusal === undefined) {
+    await look();
+    met = isKnown() ? {} : meet();
+  }
+  if (met.refusal !== undefined) throw new Error(met.refusal);
+  return met.corrects;
+}
+
+/**
  * Gives up the earlier wishes for the same thing, the latest last: whoever corrects one does not want it,
  * whatever becomes of the correction. The very same is asked for twice only where nothing of it is at CSFloat.
  */

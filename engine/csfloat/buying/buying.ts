@@ -6,6 +6,7 @@ import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
 import { awaitingProof, type Change, endUnsendable, followAnswer, sendQueued } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
+import { whatItCorrects } from '../corrections.ts';
 import { readNow, readStale, staleOf } from '../evidence.ts';
 import { Passes, type WakeAtMs } from '../passes.ts';
 import { outpacedText, Presses } from '../presses.ts';
@@ -97,19 +98,17 @@ export class CsfloatBuyingService implements ProofOwner {
     const thing = `${accountId} ${wish.targetId}`;
     const things = authority === 'HUMAN' ? [thing] : [];
     return this.presses.during(commandId, things, async (isNewest) => {
-      const isKnown = () => context.database.command(commandId) !== undefined;
-      let met = correctOldTerms(context, asked, wish);
-      if (!isKnown() && met.corrects === undefined && met.refusal === undefined) {
+      // An order that was to be cancelled still is.
+      const isCancel = wish.kind === 'CSFLOAT_BUY_ORDER_CANCEL';
+      const meet = () =>
+        authority === 'HUMAN' && !isCancel && !isNewest(thing)
+          ? { refusal: outpacedText }
+          : correctOldTerms(context, asked, wish);
+      const corrects = await whatItCorrects(context, commandId, meet, async () => {
         await readStale(context, accountId, ['csfloat-account-status'], 'person');
         await readNow(context, accountId, bookRef, 'person');
-        // An order that was to be cancelled still is.
-        const isWish = authority === 'HUMAN' && wish.kind !== 'CSFLOAT_BUY_ORDER_CANCEL';
-        if (isWish && !isNewest(thing) && !isKnown()) throw new Error(outpacedText);
-        // What was asked for just before has been taken on meanwhile.
-        met = correctOldTerms(context, asked, wish);
-      }
-      if (met.refusal !== undefined) throw new Error(met.refusal);
-      const hop = queue(context, { ...asked, corrects: met.corrects }, wish);
+      });
+      const hop = queue(context, { ...asked, corrects }, wish);
       this.schedule(accountId);
       return hop;
     });

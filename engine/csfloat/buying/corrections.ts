@@ -40,10 +40,9 @@ const BEING_CHANGED =
 /** Gives up the earlier terms of an order, or of a new one for an item, and answers what the new ones meet. */
 export function correctOldTerms(
   context: CsfloatContext,
-  { accountId, commandId, authority }: Asked,
+  { accountId, authority }: Asked,
   wish: OrderWish,
 ): Met {
-  if (context.database.command(commandId) !== undefined) return {};
   const isNew = wish.kind === 'CSFLOAT_BUY_ORDER_CREATE';
   const refusal = isNew ? BEING_PLACED : BEING_CHANGED;
   const open = openHops(context, accountId, wish.kind, wish.targetId);

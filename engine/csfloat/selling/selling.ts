@@ -8,6 +8,7 @@ import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
 import { errorText } from '#shared/errors.ts';
 import { awaitingProof, endUnsendable, sendQueued } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
+import { type Met, whatItCorrects } from '../corrections.ts';
 import { listingRef, readAll, readNow, readStale } from '../evidence.ts';
 import { askAboutOwnHold } from '../own-hold.ts';
 import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
@@ -125,25 +126,18 @@ export class CsfloatSellingService implements ProofOwner {
     const thing = thingOf({ accountId, localId: localId ?? listingId });
     const things = authority === 'HUMAN' ? [thing] : [];
     return this.presses.during(commandId, things, async (isNewest) => {
-      const isNew = () => context.database.command(commandId) === undefined;
-      const meet = () => {
-        if (!isNew() || authority !== 'HUMAN') return;
-        const { refusal, corrects } = isNewest(thing)
-          ? correctOldPrice(context, { ...edit, localId })
-          : { refusal: outpacedText };
-        if (refusal !== undefined) throw new Error(refusal);
-        edit.corrects = corrects;
+      const meet = (): Met => {
+        if (authority !== 'HUMAN') return {};
+        if (!isNewest(thing)) return { refusal: outpacedText };
+        return correctOldPrice(context, { ...edit, localId });
       };
-      meet();
-      if (isNew() && edit.corrects === undefined) {
+      const corrects = await whatItCorrects(context, commandId, meet, async () => {
         await readStale(context, accountId, ['csfloat-account-status'], 'person');
         await readAll(context, accountId, staleOfEdit(context, edit), 'person');
         // The stall may have told nothing of this listing.
         await readAll(context, accountId, staleOfEdit(context, edit), 'person');
-        // What was asked for just before has been taken on meanwhile.
-        meet();
-      }
-      const hop = queueEdit(context, commandId, edit, authority);
+      });
+      const hop = queueEdit(context, commandId, { ...edit, corrects }, authority);
       this.schedule(accountId);
       return hop;
     });
