@@ -3,7 +3,8 @@ import { AREAS, type AreaName } from './soak/areas.ts';
 import { soak } from './soak/soak.ts';
 
 // Traders work the real engine over the sandbox while venues fail and the engine is killed. Fails
-// when the record ends other than the sandbox's truth. `--areas=storage,transfers` plays some only.
+// when the record ends other than the sandbox's truth. `--areas=storage,transfers` plays some only,
+// and before `--past=6` the accounts were traded with by hand for six weeks.
 
 const MOST_SHOWN = 20;
 
@@ -16,6 +17,7 @@ const { values } = parseArgs({
     moves: text(5000),
     days: text(30),
     kills: text(200),
+    past: text(0),
     seed: text(Date.now() % 1_000_000),
   },
 });
@@ -26,6 +28,7 @@ const plan = {
   moves: Number(values.moves),
   hours: Number(values.days) * 24,
   kills: Number(values.kills),
+  pastWeeks: Number(values.past),
   seed: Number(values.seed),
 };
 console.log(plan);

@@ -17,8 +17,8 @@ export interface Table {
   fault(sentence: string): void;
 }
 
-interface Move {
-  /** How often, beside the others. */
+export interface Move {
+  /** How often, beside the others. What people do only before the desk knows them has 0. */
   weight: number;
   play(account: SteamAccount): void;
 }
@@ -26,6 +26,8 @@ interface Move {
 /** One kind of trading in the soak. It is made before the engine first connects, and may furnish the world. */
 export type Area = (table: Table) => {
   moves: Record<string, Move>;
+  /** The desk is about to see the accounts for the first time. */
+  begin?(): void;
   /** The faults have ended: people do what still waits for them. Called until all is at rest. */
   windDown?(): void;
   /** Where the record differs from the sandbox's truth, once all should be at rest. */

@@ -28,7 +28,7 @@ const NAMES = [
 
 /** Listings, buy orders and the delivery of sales on CSFloat. */
 export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
-  const { csfloat: venue, steam, trades, state, web } = rig.world;
+  const { csfloat: venue, market, steam, trades, state, web } = rig.world;
   const prices = new AskedPrices(random);
   const judge = new CsfloatJudge(rig, prices, fault);
   const recent: string[] = [];
@@ -54,7 +54,6 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
     const unit = items.find(({ defIndex }) => defIndex === STORAGE_UNIT);
     items.push(...Array.from({ length: 40 }, (_, at) => newRifle(at < 10 ? null : unit?.id)));
     venue.account(accountName).balanceCents = 100_000_000;
-    connect(accountName);
   }
   Object.assign(venue.account(state.accounts[0]?.accountName ?? ''), { acceptsTogether: false });
 
@@ -202,6 +201,28 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
       const sale = pick(openSales(accountId).filter((one) => !one.verify_sale_at));
       if (sale) play(accountId, sale);
     });
+  /** On CSFloat's own pages, with what stands nowhere yet. */
+  const listByHand = (accountId: string) => {
+    const { items, steamId64 } = steam.account(accountId);
+    const sold = openSales(accountId).map(({ contract }) => contract);
+    const promised = [
+      ...market.listings(accountId).map(({ assetId }) => assetId),
+      ...[...venue.stall(accountId), ...sold].map(({ item }) => item.asset_id),
+    ];
+    const free = items
+      .filter(({ id, defIndex }) => defIndex !== STORAGE_UNIT && !promised.includes(id))
+      .filter(({ id }) => trades.canGive(steamId64, id));
+    const item = pick(free);
+    if (item) venue.list(accountId, item.id, prices.ask('by hand'));
+  };
+  /** Mostly the buyer gets his item at once. What was sold last may still wait for that. */
+  const sellByHand = (accountId: string, listingId: string) => {
+    const sale = venue.buyerBuys(accountId, listingId);
+    if (random() < 0.3 || !trades.canGive(sale.seller_id, sale.contract.item.asset_id)) return;
+    const { id } = venue.deliver(accountId, sale.id);
+    trades.confirm(id);
+    trades.accept(id);
+  };
 
   return {
     moves: {
@@ -255,6 +276,12 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
         if (operationId) ask({ type: 'csfloat.cannotDeliver', accountId, operationId });
       }),
       verifySales: move(1, verify),
+      listByHand: move(0, listByHand),
+      sellByHand: onListing(0, sellByHand),
+      orderByHand: move(0, (accountId) => {
+        const price = prices.ask('by hand', MOST_ORDER_CENTS);
+        venue.placeBuyOrder(accountId, { market_hash_name: pick(NAMES), price, qty: 2 });
+      }),
       orderOnCsfloat: move(3, (accountId) => {
         const marketHashName = pick(NAMES) ?? '';
         const quantity = 1 + Math.floor(random() * 3);
@@ -295,6 +322,8 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
         else account.balanceCents = random() < 0.5 ? 100 : 100_000_000;
       }),
     },
+
+    begin: () => rig.accountIds.forEach(connect),
 
     windDown() {
       for (const accountId of rig.accountIds) {

@@ -4,7 +4,7 @@ import { soak } from './soak.ts';
 
 test('hours of trading with faults and kills leave the record equal to the venues', async () => {
   const areas = Object.keys(AREAS) as AreaName[];
-  const plan = { areas, accounts: 3, moves: 200, hours: 4, kills: 8, seed: 1 };
+  const plan = { areas, accounts: 3, moves: 200, hours: 4, kills: 8, pastWeeks: 6, seed: 1 };
   const { faults, actions } = await soak(plan);
   expect(faults).toEqual([]);
   // Otherwise the hours would have proven nothing.

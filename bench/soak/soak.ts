@@ -10,7 +10,7 @@ import type { SteamLanguage } from '#sandbox/steam/languages.ts';
 import type { WebFault } from '#sandbox/web/simulated-web.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
-import type { Table } from './area.ts';
+import type { Move, Table } from './area.ts';
 import { AREAS, type AreaName } from './areas.ts';
 import { judgeRecord } from './judge.ts';
 
@@ -19,6 +19,26 @@ const HOUR_MS = 60 * MINUTE_MS;
 const LOOK_EVERY_MS = 30 * MINUTE_MS;
 const LONGEST_REST_MS = 24 * HOUR_MS;
 const TELLS = 20;
+/** How often people do what in the weeks before the desk first sees their accounts. */
+const WITHOUT_DESK: Record<string, number> = {
+  changeInBrowser: 8,
+  sale: 3,
+  saleTakenBack: 1,
+  buyOrderElsewhere: 2,
+  sellerFills: 2,
+  listByHand: 8,
+  sellByHand: 4,
+  orderByHand: 2,
+  fillOnCsfloat: 1,
+  hideStall: 1,
+  'a stranger offers': 2,
+  'a stranger asks for items': 1,
+  'the owner changes an item': 8,
+};
+const DEEDS_A_WEEK = 20;
+const DEED_MS = 5000;
+const WEEK_HOURS = 7 * 24;
+
 /** What people type, and the first of thousands of cookies, which the same code handles. */
 const SECRETS_SOUGHT = 200;
 
@@ -44,6 +64,8 @@ interface SoakPlan {
   hours: number;
   kills: number;
   seed: number;
+  /** For so many weeks before the desk first sees them, the accounts are traded with by hand. */
+  pastWeeks?: number;
   /** What Steam speaks to the traders, in turn. English if absent. */
   languages?: readonly SteamLanguage[];
 }
@@ -145,6 +167,8 @@ class Soak {
     // Others were shut out for one request a second, and the desk keeps well below that.
     rig.world.steamSites.limit('*', 180, 3 * MINUTE_MS);
     const secrets = secretsOf(rig.world);
+    await this.liveWithoutDesk();
+    for (const area of this.areas) area.begin?.();
     await rig.connect();
     await this.lookAtEverything();
     await this.trade();
@@ -158,11 +182,22 @@ class Soak {
     return report;
   }
 
+  private async liveWithoutDesk(): Promise<void> {
+    const { clock } = this.rig;
+    const { pastWeeks = 0, accounts } = this.plan;
+    const deck = this.deck((name) => WITHOUT_DESK[name] ?? 0);
+    const deeds = pastWeeks * DEEDS_A_WEEK * accounts;
+    for (let done = 0; done < deeds; done += 1) {
+      // An engine that has no account to look after need not live through the hours between.
+      clock.shift(this.pauseMs((pastWeeks * WEEK_HOURS) / deeds));
+      this.play(deck);
+      await clock.forward(DEED_MS);
+    }
+  }
+
   private async trade(): Promise<void> {
     const { plan, rig, random, table, report } = this;
-    const deck = this.areas
-      .flatMap(({ moves }) => Object.entries(moves))
-      .flatMap((move) => Array.from({ length: move[1].weight }, () => move));
+    const deck = this.deck((_, { weight }) => weight);
     rig.world.web.misfortune = ({ method }) => {
       const isRead = method === 'GET';
       if (random() >= (isRead ? 0.04 : 0.2)) return undefined;
@@ -170,11 +205,7 @@ class Soak {
       return table.pick(isRead ? FAULTS_OF_READS : FAULTS_OF_CHANGES);
     };
     for (let played = 1; played <= plan.moves; played += 1) {
-      const account = table.pick(rig.world.state.accounts);
-      const [name, move] = table.pick(deck) ?? [];
-      if (!account || !name || !move) throw new Error('A soak needs an account and a move.');
-      count(report.played, name);
-      move.play(account);
+      const account = this.play(deck);
       if (random() < 0.05) this.troubleTheLine(account);
       if (random() < 0.1) this.connectLeftAlone();
       if (report.kills < Math.floor((played * plan.kills) / plan.moves)) {
@@ -184,12 +215,32 @@ class Soak {
         rig.restart();
         for (const accountId of rig.accountIds) table.ask({ type: 'session.connect', accountId });
       }
-      // Mostly close upon one another, now and then after a long pause.
-      await rig.clock.forward((random() ** 3 * 4 * plan.hours * HOUR_MS) / plan.moves);
+      await rig.clock.forward(this.pauseMs(plan.hours / plan.moves));
       if (played % Math.ceil(plan.moves / TELLS) === 0) {
         this.tell(`${played} moves, ${report.misfortunes} faults, ${report.kills} kills`);
       }
     }
+  }
+
+  private deck(timesOf: (name: string, move: Move) => number): [string, Move][] {
+    return this.areas
+      .flatMap(({ moves }) => Object.entries(moves))
+      .flatMap((move) => Array.from({ length: timesOf(...move) }, () => move));
+  }
+
+  private play(deck: readonly [string, Move][]): SteamAccount {
+    const { rig, table, report } = this;
+    const account = table.pick(rig.world.state.accounts);
+    const [name, move] = table.pick(deck) ?? [];
+    if (!account || !name || !move) throw new Error('A soak needs an account and a move.');
+    count(report.played, name);
+    move.play(account);
+    return account;
+  }
+
+  /** Mostly moves are close upon one another, and now and then a long pause comes. */
+  private pauseMs(usualHours: number): number {
+    return this.random() ** 3 * 4 * usualHours * HOUR_MS;
   }
 
   /** The desk brings back only an account that has been connected since its start. */

@@ -20,7 +20,7 @@ interface Wish {
 
 /** Why an item may end elsewhere: people have done otherwise, or a venue's answers were lost too often. */
 const EXCUSES =
-  /was not confirmed|not sent since; ask again|is listed on the Steam market|turned down by|after \d attempts|so nothing was listed|before you changed it|is not back in the inventory yet|has left the account or was changed|free to be sent again|asset changed|Connection changed|[Tt]he wallet is now in/;
+  /was not confirmed|not sent since; ask again|is listed on the Steam market|turned down by|after \d attempts|so nothing was listed|before you changed it|is not back in the inventory yet|has left the account or was changed|free to be sent again|asset changed|Connection changed|press again|[Tt]he wallet is now in/;
 
 /** How the desk says that a command ended for one item. What it refused at once, it never took on. */
 const ENDED = `
