@@ -1127,14 +1127,20 @@ test('an acceptance that CSFloat put off goes on though the desk ended with its 
   expect(sales.map(({ state }) => state)).toContain('pending');
 });
 
-test.each(['nothing else', 'a restart', 'a kill while it was out'])(
-  'an acceptance that CSFloat never heard goes out again by itself, after %s',
-  async (what) => {
+test.each([
+  ['nothing else', null],
+  ['a restart', null],
+  ['a kill before it went out', 'csfloat-trade'],
+  ['a kill while it was out', 'csfloat-accept'],
+] as const)(
+  'an acceptance that CSFloat never heard goes out by itself, after %s',
+  async (what, killedAt) => {
     const { csfloat, web, look, rig, restart, hops } = await openAnnasDesk();
     const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);
     await look();
     web.arrange('csfloat-accept', 'lost', 2);
-    const heard = web.watch('csfloat-accept');
+    if (killedAt) web.arrange(killedAt, 'lost');
+    const heard = web.watch(killedAt ?? 'csfloat-accept');
     const id = randomUUID();
     const pressed = rig.send({
       type: 'csfloat.deliver',
@@ -1142,7 +1148,7 @@ test.each(['nothing else', 'a restart', 'a kill while it was out'])(
       commandId: id,
       tradeId: sale.id,
     });
-    if (what === 'a kill while it was out') await rig.until(() => heard.length === 1);
+    if (killedAt) await rig.until(() => heard.length === 1);
     else await rig.during(pressed);
     if (what !== 'nothing else') await restart();
     await rig.clock.forward(20 * MINUTE_MS);

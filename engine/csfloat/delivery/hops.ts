@@ -112,9 +112,11 @@ export class Delivery {
     const declaration = this.openHop('CSFLOAT_CANNOT_DELIVER');
     for (const hop of declaration ? [declaration] : this.hops()) {
       const action = actionOf(context, hop);
+      // The engine stopped before a press had its step.
+      const isUntaken = !action && hop.state === 'QUEUED' && hop.reason === null;
       // Steam's offers are still to show that nothing came of it, or have just done so.
       const isUnproven = action?.state === 'AWAITING_OBSERVATION' || action?.state === 'READY';
-      const goesOn = (hop.state === 'RETRYING' || isUnproven) && !this.isStopped();
+      const goesOn = (hop.state === 'RETRYING' || isUntaken || isUnproven) && !this.isStopped();
       const atMs = action ? putOffUntilMs(context, action) : 0;
       if (goesOn && atMs !== null) return { hop, atMs };
       if (!action) continue;
