@@ -61,6 +61,30 @@ test.each([
   },
 );
 
+test.each([
+  ['has declined it there', true],
+  ['still has it there, though a page of Steam lacked it', false],
+])(
+  'a price that is seen to be wrong on the phone is corrected at once: its trader %s',
+  async (_what, isDeclined) => {
+    const desk = await openMarketDesk();
+    const { rig, market, submit, walk } = desk;
+    market.account(accountId).confirms.listings = true;
+    await submit('LIST', 1590);
+    await rig.clock.forward(MINUTE);
+    const [slip] = market.listings(accountId);
+    if (slip) slip.state = 'declined';
+    await walk();
+    if (slip && !isDeclined) slip.state = 'to-confirm';
+    const { hops } = await submit('LIST', 159_000, { oneByOne: true });
+    const prices = () => market.listings(accountId).map(({ priceCents }) => priceCents);
+    await rig.until(() => prices().includes(159_000), 15 * MINUTE);
+    market.confirm(accountId);
+    await rig.until(() => hops().every(({ state }) => state === 'DONE'), 30 * MINUTE);
+    expect(prices()).toEqual([159_000]);
+  },
+);
+
 test('of several corrections only the last goes out, also where it is the first price again', async () => {
   const { rig, correct, sent, prices } = await openWithSlip('lost');
   await correct(159_000);

@@ -143,8 +143,10 @@ function refusalOfSent(
 
 function refusalOfListing(holder: Extract<Holder, { kind: 'steam-listing' }>): string {
   if (holder.isLeaving) return LEAVING;
-  return holder.isShown
-    ? `Item is listed on the Steam market (listing ${holder.listingId}); delist it first`
+  if (holder.isShown)
+    return `Item is listed on the Steam market (listing ${holder.listingId}); delist it first`;
+  return holder.isUntold && holder.listingId !== null
+    ? 'Item has left the Steam market, whose history may take some minutes to say why; ask again then'
     : 'Item has a Steam sell order no walk has explained yet; refresh the market first';
 }
 

@@ -17,8 +17,9 @@ import type { VenueOrderRow } from './orders.ts';
 /** Whose listing of an item is asked for: a hop's, or that of a member that has none yet. */
 type Asking = Pick<StepRow, 'command_id' | 'account_id' | 'local_id'>;
 
-// An item that was known to be listed when this was asked for would have been refused then. What was
-// asked for later than now is from before the clock was set back, and its time says nothing.
+// An item that was known to be listed when this was asked for would have been refused then, unless Steam had
+// just shown a page without the listing. What was asked for later than now is from before the clock was set
+// back, and its time says nothing.
 const IN_THE_WAY = sql`
   SELECT listing.venue_order_id
   FROM venue_order AS listing
@@ -31,7 +32,10 @@ const IN_THE_WAY = sql`
   WHERE listing.account_id = @account_id AND listing.local_id = @local_id
     AND listing.venue = 'steam' AND +listing.side = 'SELL' AND listing.gone_obs IS NULL
     AND older.rowid < newer.rowid
-    AND (shown.finished_at >= newer.created_at OR newer.created_at > @now)
+    AND (
+      shown.finished_at >= newer.created_at OR newer.created_at > @now
+      OR hop.params_json ->> '$.isCorrected'
+    )
   LIMIT 1
 `;
 

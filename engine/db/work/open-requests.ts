@@ -3,6 +3,7 @@ import { replacedRequests } from '#engine/db/holdings/holders.ts';
 import { itemByLocalId } from '#engine/db/holdings/items.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
+import { sql } from '#engine/db/sql.ts';
 import { type ActionRow, inFlightActions } from './actions.ts';
 import { latestAttempt } from './attempts.ts';
 import type { ChangeKind } from './change-kinds.ts';
@@ -43,6 +44,26 @@ function perhapsKeptFor(
   );
 }
 
+const LEFT_UNTOLD = sql`
+  SELECT action.* FROM venue_order AS listing INDEXED BY order_resource
+  JOIN action ON action.id = listing.action_id
+  WHERE listing.account_id = ? AND listing.local_id = ? AND listing.state = 'PENDING_EXTERNAL'
+    AND listing.venue = 'steam' AND listing.side = 'SELL' AND listing.gone_obs IS NOT NULL
+    AND action.state = 'AWAITING_OBSERVATION'
+`;
+
+/**
+ * The request for a listing that waited for the phone and is gone. Whoever sees a wrong price there declines
+ * it and asks anew, minutes before Steam's history could tell that it was not confirmed instead.
+ */
+function leftUntold(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+): ActionRow | undefined {
+  return record.statement<[string, string], ActionRow>(LEFT_UNTOLD).get(accountId, localId);
+}
+
 /**
  * The request that may have put an item on the Steam market, or changed its price there, as long as
  * nobody knows whether it has: Steam has yet to answer it, or to show what came of it.
@@ -54,7 +75,8 @@ export function openPriceRequest(
 ): ActionRow | undefined {
   const out = changeOut(record, accountId, `item:${localId}`);
   const isPrice = out !== undefined && Object.values(PRICING).includes(out.kind);
-  return isPrice ? out : perhapsKeptFor(record, accountId, localId);
+  if (isPrice) return out;
+  return perhapsKeptFor(record, accountId, localId) ?? leftUntold(record, accountId, localId);
 }
 
 /** Whether a command that prices an item has to wait for what is out. */
@@ -77,6 +99,7 @@ export function priceOnItsWay(
 ): 'none' | 'another' | 'this' {
   const request = openPriceRequest(record, member.accountId, member.localId);
   if (request === undefined || request.kind !== PRICING[commandKind]) return 'none';
+  if (request.id === leftUntold(record, member.accountId, member.localId)?.id) return 'another';
   // One that waits for the phone can be taken back by itself, and its trader is told so.
   const hop = step(record, request.step_id ?? '');
   if (request.resolution !== null || hop === undefined) return 'none';
