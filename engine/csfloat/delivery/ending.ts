@@ -110,7 +110,7 @@ async function takeOffersBack(
   if (look.kind === 'unresolved' && named === null) return OFFER_LEAVES_REASON;
   for (const offerId of new Set([named, ...found.map(({ offer_id }) => offer_id)])) {
     const cancel = context.database.action(cancelIdOf(send, offerId ?? ''));
-    if (cancel && offerId !== null) settleCancel(context, cancel, offerId, look.read);
+    if (cancel) settleCancel(context, cancel, look.read);
   }
   return null;
 }
@@ -176,25 +176,25 @@ async function cancelOffer(delivery: Delivery, send: StepRow, offerId: string): 
  * another one that it carried.
  */
 export function settleCancels(context: CsfloatContext, accountId: string): void {
-  const { database, steamTrades } = context;
+  const { database } = context;
   const read = database.latestCompleteObservation(accountId, 'steam-trade-offers');
   if (!read) return;
   for (const cancel of database.actions(accountId, 'AWAITING_OBSERVATION')) {
     if (cancel.kind !== 'CSFLOAT_CANCEL_OFFER') continue;
-    const { offerId } = database.actionParams<{ offerId: string }>(cancel);
-    const offer = steamTrades.offer(accountId, offerId);
-    if (offer && !isCancellable(offer)) settleCancel(context, cancel, offerId, read);
+    const offer = cancelledOffer(context, cancel);
+    if (offer && !isCancellable(offer)) settleCancel(context, cancel, read);
   }
 }
 
-function settleCancel(
-  { database, steamTrades, now }: CsfloatContext,
-  cancel: ActionRow,
-  offerId: string,
-  read: ObservationRow,
-): void {
+function cancelledOffer({ database, steamTrades }: CsfloatContext, cancel: ActionRow) {
+  const { offerId } = database.actionParams<{ offerId: string }>(cancel);
+  return steamTrades.offer(cancel.account_id, offerId);
+}
+
+function settleCancel(context: CsfloatContext, cancel: ActionRow, read: ObservationRow): void {
   if (cancel.state === 'DONE' || cancel.state === 'FAILED') return;
-  const status = steamTrades.offer(cancel.account_id, offerId)?.status;
+  const { database, now } = context;
+  const status = cancelledOffer(context, cancel)?.status;
   if (status === 'CANCELLED' || status === 'CANCELLED_BY_SECOND_FACTOR') {
     database.resolveAction(cancel, read.id, true, now());
     return;
