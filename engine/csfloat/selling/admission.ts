@@ -45,14 +45,17 @@ export function queue(context: CsfloatContext, command: ListCommand): StepRow[] 
     if (database.command(commandId) === undefined) {
       const problem = strategyAuthorityProblem(database, command);
       if (problem !== null) throw new Error(problem);
-      const units = judged(context, members);
-      const admitted = units.filter((unit) => !isRefused(unit));
-      if (admitted.length === 0) throw new Error(refusalOfAll(units));
+      const items = new Set(members.map(({ accountId, localId }) => `${accountId} ${localId}`));
+      if (items.size < members.length) throw new Error('Item selected more than once');
       steps.adoptCommand(commandId, 'CSFLOAT_CREATE', now(), authority);
-      for (const [index, unit] of units.entries()) {
+      const units = members.map((member, index) => {
+        const unit = checked(context, member);
         if (isRefused(unit)) insertRefused(context, commandId, index, unit);
         else insert(context, commandId, index, unit);
-      }
+        return unit;
+      });
+      const admitted = units.filter((unit) => !isRefused(unit));
+      if (admitted.length === 0) throw new Error(refusalOfAll(units));
       takeBackForPerson(database, authority, commandId, admitted, now());
     }
     return listingHopsOf(context, command);
@@ -80,33 +83,20 @@ function listingHopsOf(context: CsfloatContext, { commandId, members }: ListComm
   });
 }
 
-function judged(
-  context: CsfloatContext,
-  members: readonly ListingUnit[],
-): (CheckedUnit | RefusedUnit)[] {
-  const policy = new CsfloatListingPolicy(context);
-  const admitted: CheckedUnit[] = [];
-  return members.map((member, index) => {
-    const isTwin = ({ accountId, localId }: ListingUnit) =>
-      accountId === member.accountId && localId === member.localId;
-    if (members.findIndex(isTwin) < index) throw new Error('Item selected more than once');
-    if (isRefused(member)) return member;
-    try {
-      const unit = checked(context, policy, member, admitted);
-      admitted.push(unit);
-      return unit;
-    } catch (error) {
-      return { ...member, refusal: errorText(error) };
-    }
-  });
+function checked(context: CsfloatContext, member: ListingUnit): CheckedUnit | RefusedUnit {
+  if (isRefused(member)) return member;
+  try {
+    return { ...member, ...whereItLies(context, member) };
+  } catch (error) {
+    return { ...member, refusal: errorText(error) };
+  }
 }
 
-function checked(
+/** For an item that can be listed. What stands against that is thrown. */
+function whereItLies(
   context: CsfloatContext,
-  policy: CsfloatListingPolicy,
   member: ListingUnit,
-  admitted: readonly CheckedUnit[],
-): CheckedUnit {
+): Pick<CheckedUnit, 'assetId' | 'casketId'> {
   const { database } = context;
   const { accountId, localId } = member;
   const item = database.itemByLocalId(accountId, localId);
@@ -114,18 +104,16 @@ function checked(
     // The item passed when the first price went out, and is looked into again before this one does.
     requireListingPrice(member.priceCents);
     requireKey(context, accountId);
-    return { ...member, assetId: item?.asset_id ?? '' };
+    return { assetId: item?.asset_id ?? '' };
   }
-  if (item?.location !== 'CASKET') {
-    return { ...member, assetId: policy.validate(member) };
-  }
-  const found = policy.validateForRetrieve(member);
-  const coming = admitted.filter((one) => one.accountId === accountId && one.casketId).length + 1;
+  const policy = new CsfloatListingPolicy(context);
+  if (item?.location !== 'CASKET') return { assetId: policy.validate(member) };
+  const stored = policy.validateForRetrieve(member);
   const taken = database.countMainItems(accountId) + database.reservedMainSlots(accountId);
-  if (taken + coming > mainInventoryCapacity) {
+  if (taken >= mainInventoryCapacity) {
     throw new Error('Main inventory is full; free a slot before listing from storage');
   }
-  return { ...member, ...found };
+  return stored;
 }
 
 /** Its hop says why, beside those of the items that are being listed. */
