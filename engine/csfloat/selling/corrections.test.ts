@@ -111,9 +111,24 @@ test('a wrong price that CSFloat confirms after its correction was stopped is ta
   expect(prices()).toEqual([]);
 });
 
+/** What CSFloat tells of an item that the desk does not find. */
+const UNTOLD = { asset_id: '777', float_value: 0.5, paint_seed: 3 };
+
+test.each([
+  ['item', {}],
+  ['item that could not be told', UNTOLD],
+])('a delisting of an %s that CSFloat has put off gives way to a new price', async (_, item) => {
+  const { csfloat, web, submit, rig, ask, ended, prices } = await openPricedDesk('reprice', item);
+  web.arrange('csfloat-delist', json({}, 429, { 'Retry-After': '300' }));
+  await submit({ type: 'csfloat.cancel', listingId: csfloat.stall('anna')[0]?.id ?? '' });
+  await rig.clock.forward(5000);
+  expect(await ended(await ask(90_000))).toEqual(['REPRICE DONE']);
+  await rig.clock.forward(10 * MINUTE_MS);
+  expect(prices()).toEqual([90_000]);
+});
+
 test('a wrong price of an item that could not be told is taken off, as it can not be listed anew', async () => {
-  const unknown = { asset_id: '777', float_value: 0.5, paint_seed: 3 };
-  const { web, ask, ended, prices } = await openPricedDesk('reprice', unknown);
+  const { web, ask, ended, prices } = await openPricedDesk('reprice', UNTOLD);
   web.arrange('csfloat-reprice', 'silent');
   await ask(900);
   expect(await ended(await ask(90_000))).toEqual(['CANCEL DONE']);

@@ -66,7 +66,10 @@ function openPrices(
   { database, steps }: CsfloatContext,
   { accountId, localId, listingId = '' }: PriceWish,
 ): StepRow[] {
-  if (localId === null) return steps.openForTarget(accountId, 'CSFLOAT_REPRICE', listingId);
+  if (localId === null) {
+    const edits = ['CSFLOAT_REPRICE', 'CSFLOAT_CANCEL'] as const;
+    return edits.flatMap((kind) => steps.openForTarget(accountId, kind, listingId));
+  }
   const isPrice = (hop: StepRow) =>
     PRICE_COMMANDS.includes(database.command(hop.command_id)?.kind ?? '');
   return steps

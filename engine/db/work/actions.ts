@@ -153,8 +153,9 @@ export function insertAction(record: RecordConnection, input: NewAction): Action
   }) as ActionRow;
 }
 
+/** A CSFloat listing stands in for an item that could not be told. */
 export function isItem(resourceKey: string): boolean {
-  return resourceKey.startsWith('item:');
+  return /^(item|csfloat-listing):/.test(resourceKey);
 }
 
 const RETIRE_UNSENT = sql`
