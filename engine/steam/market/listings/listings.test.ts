@@ -146,12 +146,14 @@ test('a listing that is repriced elsewhere while a new price has no answer is to
 });
 
 test.each([
-  [false, 0],
-  [true, 0],
-  [false, 1],
+  [false, 0, 500],
+  // Steam rounds them to whole yen.
+  [false, 0, 490],
+  [true, 0, 500],
+  [false, 1, 500],
 ])(
-  'a listing in other money is taken off where the wallet has just changed it (waits for the phone: %s, refused at first: %i times)',
-  async (waits, refusals) => {
+  'a listing in other money is taken off where the wallet has just changed it (waits for the phone: %s, refused at first: %i times, %i cents)',
+  async (waits, refusals, cents) => {
     const { rig, market, lookAtAll, submit } = await openMarketDesk();
     market.account(accountId).confirms.listings = waits;
     if (refusals > 0) {
@@ -160,10 +162,10 @@ test.each([
       });
     }
     await lookAtAll();
-    // Five dollars are five yen now, and the desk saw the wallet a moment ago.
+    // Some five dollars are five yen now, and the desk saw the wallet a moment ago.
     market.changeCurrency(accountId, 8);
     const told = expect.stringMatching(/^Steam listed it .* ¥ 5 JPY, .* taken off the market/);
-    expect(await (await submit('LIST', 500)).ended()).toEqual([['FAILED', told]]);
+    expect(await (await submit('LIST', cents)).ended()).toEqual([['FAILED', told]]);
     const standing = () => [...market.listings(accountId), ...market.waiting(accountId)];
     await rig.until(() => standing().length === 0);
   },

@@ -22,6 +22,7 @@ import {
 import { step } from '#engine/db/work/steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
+import { currencyById } from '#shared/money/currencies.ts';
 import { writtenAmount } from '#shared/money/written.ts';
 import { saysNoSuchItem } from '../client/answers.ts';
 
@@ -73,8 +74,10 @@ function verdictOnShown(listing: SteamListingRow, asked: SellParams): Verdict {
   const reason = isToConfirm
     ? `It would be listed ${received}, and not at this price. Decline it in the Steam app, or ignore the e-mail`
     : `It is listed now ${received}, and not at this price`;
-  if (listing.price_cents !== asked.priceReceiveCents) return { kind: 'not-as-asked', reason };
-  // 15.90 euros are next to nothing in yen.
+  // 15.90 euros are next to nothing in yen, where Steam makes 16 of them.
+  const stepCents = currencyById(listing.currency)?.wholeUnits ? 100 : 1;
+  const isSameFigure = Math.abs((listing.price_cents ?? 0) - asked.priceReceiveCents) < stepCents;
+  if (isInMoneyMeant(listing, asked) || !isSameFigure) return { kind: 'not-as-asked', reason };
   const reasonOnceOff = `Steam listed it ${received}, as the wallet has changed its currency. It is taken off the market; ask again`;
   return { kind: 'not-as-asked', reason, reasonOnceOff };
 }
