@@ -221,3 +221,16 @@ test.each([
     expect(sent).toEqual(requests);
   },
 );
+
+test('who corrects a new price in vain is told that the wrong one is taken off', async () => {
+  const { rig, market, web, submit } = await openListedDesk();
+  web.arrange('market-reprice', 'silent');
+  await submit('REPRICE', 159_000);
+  await rig.clock.forward(5000);
+  web.arrange('market-reprice', 'lost', 9);
+  const correction = await submit('REPRICE', 1590, { oneByOne: true });
+  await rig.until(() => market.listings(accountId).length === 0, 60 * MINUTE);
+  const reason =
+    'Steam did not set this price. The item is taken off the market, as its price there had been corrected; list it again';
+  expect(await correction.ended()).toEqual([['FAILED', reason]]);
+});

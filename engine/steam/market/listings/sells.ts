@@ -164,10 +164,19 @@ export class Sells {
         const end = stepParams<{ isTakenBack?: boolean }>(hop)?.isTakenBack
           ? ({ state: 'STOPPED', reason: listingWorkErrors.stopped } as const)
           : ({ state: 'FAILED', reason: SUPERSEDED_REASON } as const);
+        this.tellOfTakingOff(hop);
         this.steps.end(hop, { ...end, observationId: walk.id }, this.context.now());
         this.delists.queueOwed(walk.account_id, listingId);
       });
     }
+  }
+
+  /** Whoever corrected the price, in vain, would go on reading that the listing is as it was. */
+  private tellOfTakingOff({ id, account_id: accountId, local_id: localId }: StepRow): void {
+    const [latest] = this.steps.stepsFor(accountId, localId ?? '');
+    if (latest === undefined || latest.id === id) return;
+    if (latest.kind !== 'EDIT_PRICE' || latest.state !== 'FAILED') return;
+    this.steps.update(latest.id, { reason: listingWorkErrors.correctedInVain }, this.context.now());
   }
 
   /**
