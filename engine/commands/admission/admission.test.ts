@@ -4,6 +4,7 @@ import { VenueConnectionStore } from '#engine/db/csfloat/connections.ts';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import { putObservation } from '#engine/db/testing.ts';
 import { BOX, ids, inUnit, loose, openDesk } from '#sandbox/command-desk.ts';
+import { connectKey } from '#sandbox/csfloat/testing.ts';
 import { steamItem, TRADE_PROTECTED, uint32 } from '#sandbox/steam/items.ts';
 import { Owner } from '#sandbox/steam/owner.ts';
 import { isGcConnected } from '../context.ts';
@@ -406,4 +407,20 @@ test('a listed-again item keeps its price for a day, unless a person insists', a
   const forced = await relist(980, true);
   await rig.until(() => hops(forced).includes('LIST DONE'));
   expect(rig.world.market.listings('anna')).toMatchObject([{ priceCents: 980 }]);
+});
+
+test('a listing on several accounts waits out the silence of CSFloat once, not once for each', async () => {
+  const names = ['anna', 'ben', 'cleo', 'dora'];
+  const { rig, members } = await openDesk(
+    Object.fromEntries(names.map((name) => [name, loose([FREE])])),
+  );
+  for (const name of names) await connectKey(rig, name);
+  await rig.clock.forward(10 * 60_000);
+  for (const route of ['csfloat-stall', 'csfloat-trades']) {
+    rig.world.web.arrange(route, 'lost', 100);
+  }
+  const priced = names.flatMap((name) => members([FREE], { priceReceiveCents: 500 }, name));
+  const list = { type: 'command.submit', commandId: randomUUID(), kind: 'LIST' } as const;
+  const answer = rig.send({ ...list, members: priced });
+  await expect(rig.during(answer, 90_000)).rejects.toThrow('CSFloat has not answered since');
 });

@@ -39,10 +39,10 @@ export function commandHandlers(
     if (manifestToken) {
       for (const accountId of draftAccounts(database, manifestToken)) accounts.add(accountId);
     }
-    for (const accountId of accounts) {
-      if (csfloatAccount.status(accountId).status !== 'CONNECTED') continue;
-      await person.ensureFresh(accountId, ['csfloat-stall', 'csfloat-trades']);
-    }
+    const isConnected = (id: string) => csfloatAccount.status(id).status === 'CONNECTED';
+    const look = (id: string) => person.ensureFresh(id, ['csfloat-stall', 'csfloat-trades']);
+    // Together: one after another they would wait out CSFloat's silence once for each.
+    await Promise.all([...accounts].filter(isConnected).map(look));
   };
 
   /** What its owner has just answered on the phone may be for sale by now, or free. */
@@ -52,19 +52,17 @@ export function commandHandlers(
       ({ accountId, localId }) =>
         openSteamListingFor(database, accountId, localId)?.raw_bucket === 'PENDING_CONFIRMATION',
     );
-    for (const accountId of new Set(waiting.map((member) => member.accountId))) {
-      await person.read(accountId, 'steam-market');
-    }
+    const accounts = new Set(waiting.map((member) => member.accountId));
+    await Promise.all([...accounts].map((accountId) => person.read(accountId, 'steam-market')));
   };
 
   /** Whoever lists at once after the first sign-in names a price before any look at the wallet. */
   const readUnseenWallets = async ({ members = [] }: CommandInput) => {
     const priced = members.filter(({ priceReceiveCents }) => priceReceiveCents);
-    for (const accountId of new Set(priced.map((member) => member.accountId))) {
-      if (latestWalletTerms(database, accountId) === null) {
-        await person.read(accountId, 'steam-wallet');
-      }
-    }
+    const accounts = new Set(priced.map((member) => member.accountId));
+    const isUnseen = (accountId: string) => latestWalletTerms(database, accountId) === null;
+    const read = (accountId: string) => person.read(accountId, 'steam-wallet');
+    await Promise.all([...accounts].filter(isUnseen).map(read));
   };
 
   const prepare = async (request: CommandInput): Promise<SubmitAnswer> => {
