@@ -42,11 +42,15 @@ const LISTED = `
   SELECT target_id AS listingId, params_json ->> '$.assetId' AS assetId FROM work_step
   WHERE account_id = ? AND kind = 'CSFLOAT_CREATE' AND state = 'DONE'`;
 
-/** The price that was last taken on for an item. What was refused at once never was. */
+/**
+ * The price that was last taken on for an asset. What was refused at once never was. An item that its owner
+ * has changed by hand is another asset, and may be listed beside what it was.
+ */
 const LAST_PRICE = `
   SELECT id, kind || ' ' || id AS name, state, params_json ->> '$.priceCents' AS priceCents
   FROM work_step
-  WHERE account_id = ? AND local_id = ? AND kind IN ('CSFLOAT_CREATE', 'CSFLOAT_REPRICE')
+  WHERE account_id = ? AND params_json ->> '$.assetId' = ?
+    AND kind IN ('CSFLOAT_CREATE', 'CSFLOAT_REPRICE')
     AND NOT (state = 'FAILED' AND action_id IS NULL AND updated_at = created_at)
   ORDER BY rowid DESC LIMIT 1`;
 
@@ -182,9 +186,9 @@ export class CsfloatJudge {
     const ledger = new CsfloatLedger(database);
     const { contracts, buyOrders, trades } = world.csfloat.account(accountId);
     const lastPrice = database.raw.prepare<[string, string], LastPrice>(LAST_PRICE);
-    for (const { id, state, price } of contracts) {
+    for (const { id, state, price, item } of contracts) {
       const known = ledger.contract(accountId, id);
-      const last = lastPrice.get(accountId, known?.local_id ?? '');
+      const last = lastPrice.get(accountId, item.asset_id);
       // However late an earlier price takes effect, it must not take the place of its correction.
       if (state === 'listed' && last?.state === 'DONE' && last.priceCents !== price)
         yield `listing ${id} costs ${price}, and ${last.name} is done at ${last.priceCents}`;
