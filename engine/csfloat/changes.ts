@@ -1,17 +1,14 @@
 import { keyedConnection } from '#engine/db/csfloat/connections.ts';
-import { saidAbsent } from '#engine/db/csfloat/left-out.ts';
-import { later } from '#engine/db/instants.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { giveUpUnsent, isCorrected, noteCorrected } from '#engine/db/work/newest-wish.ts';
+import { giveUpUnsent, isCorrected } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import { maskSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
-import { closingWith } from '#shared/venues/said.ts';
 import { connectedNow } from './connection.ts';
 import {
   type Admitted,
@@ -25,8 +22,10 @@ import {
 } from './context.ts';
 import { readAll, readNow, readStale } from './evidence.ts';
 import { NEVER, type Passes, type WakeAtMs } from './passes.ts';
+import { failChange } from './proofs.ts';
 
-// The way that every change of a listing or a buy order goes: queued, sent once, proven by a read.
+// The way that every change of a listing or a buy order goes: queued, and sent once. What came of it is then
+// proven by a read (`proofs.ts`).
 
 /** How one queued change is checked and sent. */
 export interface Change {
@@ -231,94 +230,6 @@ export function goOnOrFail(
     if (isUnwritable(error)) throw error;
     steps.end(hop, { state: 'FAILED', reason: errorText(error) }, now());
   }
-}
-
-/** The account's hops of these kinds that were sent and wait for a read, each with its action. */
-export function awaitingProof(
-  context: CsfloatContext,
-  accountId: string,
-  kinds: readonly StepKind[],
-): { hop: StepRow; action: ActionRow }[] {
-  return context.steps.openOf(accountId, kinds, kinds).flatMap((hop) => {
-    const action = actionOf(context, hop);
-    if (action?.state !== 'AWAITING_OBSERVATION') return [];
-    // The engine stopped while the request was out.
-    if (hop.state !== action.state) context.steps.setState(hop.id, action.state, context.now());
-    return [{ hop, action }];
-  });
-}
-
-const LEFT_OUT_MS = 24 * 3_600_000;
-
-/**
- * The lists of CSFloat may leave out for minutes what it has made. Judges anew what was said to have come to
- * nothing and shows after all, so that it is taken back where its trader wants something else by now.
- * Answers whether there was any.
- */
-export function judgeLeftOut(
-  context: CsfloatContext,
-  accountId: string,
-  kind: StepKind,
-  {
-    isShown,
-    isOvertaken,
-    judge,
-  }: {
-    isShown(hop: StepRow, action: ActionRow): boolean;
-    isOvertaken(hop: StepRow): boolean;
-    judge(context: CsfloatContext, hop: StepRow, action: ActionRow): void;
-  },
-): boolean {
-  const { database, steps, now } = context;
-  const since = later(now(), -LEFT_OUT_MS);
-  let isAny = false;
-  for (const hop of saidAbsent(database, { accountId, kind, error: notAppliedError, since })) {
-    const action = actionOf(context, hop);
-    if (action === undefined || !isShown(hop, action)) continue;
-    database.transaction(() => {
-      if (isOvertaken(hop)) noteCorrected(database, hop, now());
-      // It ends once more, and so does its command.
-      const { state } = database.command(hop.command_id) ?? {};
-      if (state === 'PARTIAL') database.setCommandState(hop.command_id, 'RUNNING');
-      judge(context, steps.step(hop.id) ?? hop, action);
-    });
-    isAny = true;
-  }
-  return isAny;
-}
-
-export function settleChange(
-  { database, steps, now }: CsfloatContext,
-  hop: StepRow,
-  action: ActionRow,
-  observationId: number,
-  reason: string | null = null,
-): void {
-  database.transaction(() => {
-    database.resolveAction(action, observationId, true, now());
-    steps.end(hop, { state: 'DONE', reason, observationId }, now());
-  });
-}
-
-export const notAppliedError = 'complete-observation-proved-not-applied';
-
-export function failChange(
-  { database, steps, now }: CsfloatContext,
-  hop: StepRow,
-  action: ActionRow,
-  {
-    error = notAppliedError,
-    reason,
-    observationId,
-  }: { error?: string; reason: string; observationId?: number },
-): void {
-  database.transaction(() => {
-    if (observationId === undefined) database.setActionState(action.id, 'FAILED', now(), error);
-    else database.failActionOnObservation(action.id, observationId, error, now());
-    const said = database.latestAttempt(action.id)?.said;
-    const why = closingWith(reason, said);
-    steps.end(hop, { state: 'FAILED', reason: why, observationId }, now());
-  });
 }
 
 /**

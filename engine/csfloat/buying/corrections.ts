@@ -9,7 +9,7 @@ import { isCorrected, isUnwanted } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { isHopUnsent } from '#engine/db/work/unsent.ts';
 import { writtenDollars } from '#shared/money/written.ts';
-import { notAppliedError, outdatedWishOf } from '../changes.ts';
+import { outdatedWishOf } from '../changes.ts';
 import { actionOf, type CsfloatContext } from '../context.ts';
 import {
   correct,
@@ -18,6 +18,7 @@ import {
   type Met,
   takeUpCorrections,
 } from '../corrections.ts';
+import { notAppliedError } from '../proofs.ts';
 import { type Asked, goneText, insert, type OrderWish, openHops } from './admission.ts';
 import {
   about,

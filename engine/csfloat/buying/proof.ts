@@ -10,15 +10,17 @@ import { actionAnsweredAt, mayShowChange, observationWatermark } from '#engine/d
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 import { writtenDollars } from '#shared/money/written.ts';
-import { failChange, judgeLeftOut, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import {
   absenceProof,
   absenceWalks,
   earliestEffectOf,
+  failChange,
+  judgeLeftOut,
   latestEffectOf,
   provesAbsence,
-} from '../evidence.ts';
+  settleChange,
+} from '../proofs.ts';
 import { takeBackAgain, takeBackUnwanted } from './corrections.ts';
 import { type BuyOrderTerms, buyOrderTermsOf, constraintsOf, hasTerms } from './terms.ts';
 

@@ -1,5 +1,6 @@
 import { accountRef } from '#engine/db/reads/surfaces.ts';
-import { provesAbsence, readNow } from '../evidence.ts';
+import { readNow } from '../evidence.ts';
+import { provesAbsence } from '../proofs.ts';
 import { settleSend } from './following.ts';
 import type { Delivery } from './hops.ts';
 import { isDead } from './offers.ts';

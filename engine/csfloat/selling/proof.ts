@@ -13,16 +13,19 @@ import { takenMeanwhile } from '#engine/db/work/newest-wish.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 import { writtenDollars } from '#shared/money/written.ts';
-import { failChange, judgeLeftOut, notAppliedError, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
+import { listingRef } from '../evidence.ts';
 import {
   absenceProof,
   absenceWalks,
   earliestEffectOf,
+  failChange,
+  judgeLeftOut,
   latestEffectOf,
-  listingRef,
+  notAppliedError,
   provesAbsence,
-} from '../evidence.ts';
+  settleChange,
+} from '../proofs.ts';
 import { takeBackUnwanted } from './corrections.ts';
 import { csfloatListingKinds, listingTermsOf } from './terms.ts';
 

@@ -6,13 +6,14 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
 import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
 import { errorText } from '#shared/errors.ts';
-import { awaitingProof, endUnsendable, sendQueued } from '../changes.ts';
+import { endUnsendable, sendQueued } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { type Met, whatItCorrects } from '../corrections.ts';
 import { listingRef, readAll, readNow, readStale } from '../evidence.ts';
 import { askAboutOwnHold } from '../own-hold.ts';
 import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
 import { outpacedText, Presses } from '../presses.ts';
+import { awaitingProof } from '../proofs.ts';
 import {
   type Edit,
   isRefused,
