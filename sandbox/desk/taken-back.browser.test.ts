@@ -89,7 +89,7 @@ test('what is stored out of an offer that stands stays stored, and the rest goes
   await act(folder, 'confirmOffer', (await lastOffer())?.id ?? '');
   await pressKey(page, '.work');
   await shows(page, '.command[aria-label="Transferred 1 of 2 items"]');
-  await shows(page, '.work-line ::-p-text(A later request took its place)');
+  await shows(page, '.work-line ::-p-text(Given up for a later request)');
   const where = { type: 'inventory.page', accountIds: ['cora'], pageSize: 250 };
   const filter = { paintSeed: stored.paintSeed };
   const found = await invoke<RowsPage<InventoryRow>>(page, { ...where, filter });

@@ -52,7 +52,7 @@ export function workCaption(
   }
   if (memberState === 'RETRYING') return { tone: 'warn', text: retry() };
   if (memberState === 'STOPPED' && reason === SUPERSEDED_REASON) {
-    return { tone: 'quiet', text: 'A later request took its place' };
+    return { tone: 'quiet', text: 'Given up for a later request' };
   }
   // What CSFloat makes of a price that was stopped while it was out is taken back.
   const isTakenBack = commandKind.startsWith('CSFLOAT_') && row.commandState === 'STOPPED';

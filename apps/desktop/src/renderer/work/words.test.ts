@@ -142,7 +142,7 @@ test.each<[Changes, string | undefined]>([
     'Not cancelled yet',
   ],
   [{ memberState: 'BLOCKED', reason: 'said above' }, 'Said above'],
-  [{ memberState: 'STOPPED', reason: SUPERSEDED_REASON }, 'A later request took its place'],
+  [{ memberState: 'STOPPED', reason: SUPERSEDED_REASON }, 'Given up for a later request'],
   [
     {
       commandKind: 'CSFLOAT_CREATE',
