@@ -296,6 +296,20 @@ test('who does not press again hears within minutes that a send has made no offe
   expect([sends.length, await waiting()]).toEqual([2, []]);
 });
 
+test('nor is a send left alone that the desk was about to repeat as it ended', async () => {
+  const { rig, web, sends, press, id, restart, view } = await accepted();
+  web.arrange('trade-send', 'down');
+  await press();
+  await rig.clock.forward(31_000);
+  web.arrange('trade-holds', 'lost');
+  const asked = web.watch('trade-holds');
+  void rig.send({ type: 'csfloat.deliveryRefresh', accountId, operationId: id });
+  await rig.until(() => asked.length === 1);
+  await restart();
+  await rig.clock.forward(3 * MINUTE_MS);
+  expect([sends.length, view()?.error]).toEqual([1, expect.stringContaining('once more until')]);
+});
+
 test('a send that made no offer is repeated after half a minute has shown that, three times in all', async () => {
   const { web, sends, press } = await accepted();
   web.arrange('trade-send', 'down', 3);
@@ -1159,6 +1173,22 @@ test.each([
     ]);
   },
 );
+
+test('a press whose turn the desk did not live to see goes on at the next start', async () => {
+  const { rig, csfloat, web, look, restart } = await openAnnasDesk();
+  const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);
+  await look();
+  const { bucket } = rig.engine.context.governors.forMutation('anna', 'CSFLOAT_ACCEPT');
+  for (let debt = 0; debt < 12; debt += 1) bucket.debit();
+  const heard = web.watch('csfloat-trade');
+  const press = { type: 'csfloat.deliver', accountId, tradeId: sale.id } as const;
+  void rig.send({ ...press, commandId: randomUUID() });
+  await rig.until(() => heard.length === 1);
+  await rig.clock.forward(1000);
+  expect(sale.state).toBe('queued');
+  await restart();
+  await rig.until(() => sale.state === 'pending', 5 * MINUTE_MS);
+});
 
 test('sales that CSFloat does not accept together are accepted one by one', async () => {
   const { rig, csfloat, web, look } = await openAnnasDesk();

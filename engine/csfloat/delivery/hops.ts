@@ -103,36 +103,49 @@ export class Delivery {
   }
 
   /**
-   * What goes on without a press, and from when: a step that a venue put off, that never left or that
-   * waits for a look at CSFloat, an acceptance that never arrived, and a declaration or an offer that was
-   * never answered. The last is only looked for. While one is open, no other step can be taken.
+   * What goes on without a press, and from when: the step of an earlier press, and a declaration or an
+   * offer that was never answered. The last is only looked for. While a declaration is open, no other step
+   * can be taken.
    */
   unfinished(): { hop: StepRow; atMs: number; isToLookFor?: true } | undefined {
-    const { context } = this;
+    const { database } = this.context;
     const declaration = this.openHop('CSFLOAT_CANNOT_DELIVER');
     for (const hop of declaration ? [declaration] : this.hops()) {
-      const action = actionOf(context, hop);
-      // The engine stopped before a press had its step.
-      const isUntaken = !action && hop.state === 'QUEUED' && hop.reason === null;
-      // Steam's offers are still to show that nothing came of it, or have just done so.
-      const isUnproven = action?.state === 'AWAITING_OBSERVATION' || action?.state === 'READY';
-      const goesOn = (hop.state === 'RETRYING' || isUntaken || isUnproven) && !this.isStopped();
-      const atMs = action ? putOffUntilMs(context, action) : 0;
-      if (goesOn && atMs !== null) return { hop, atMs };
+      const atMs = this.isStopped() ? null : this.stepGoesOnAtMs(hop);
+      if (atMs !== null) return { hop, atMs };
+      const action = actionOf(this.context, hop);
       if (!action) continue;
-      if (goesOn && hop.kind === 'CSFLOAT_ACCEPT' && hop.state === 'RETRYING') {
-        const plan = resendPlanOf(context.database, action);
-        if (plan.kind === 'again') return { hop, atMs: Date.parse(plan.retryAt) };
-      }
       const isUnheard =
         action.state === 'AWAITING_OBSERVATION' &&
-        context.database.latestAttempt(action.id)?.outcome !== 'SUBMITTED';
+        database.latestAttempt(action.id)?.outcome !== 'SUBMITTED';
       if (isUnheard && hop === declaration) return { hop, atMs: 0 };
-      if (isUnheard && hop.kind === 'CSFLOAT_SEND' && hop.offer_id === null) {
-        return { hop, atMs: Date.parse(offerShownBy(context.database, action)), isToLookFor: true };
+      // Steam made no offer, and the engine stopped before the next one went out.
+      const isCutOff = action.state === 'READY' && hop.state === 'RETRYING';
+      if ((isUnheard || isCutOff) && hop.kind === 'CSFLOAT_SEND' && hop.offer_id === null) {
+        return { hop, atMs: Date.parse(offerShownBy(database, action)), isToLookFor: true };
       }
     }
     return undefined;
+  }
+
+  private stepGoesOnAtMs(hop: StepRow): number | null {
+    const { context } = this;
+    const action = actionOf(context, hop);
+    // The engine stopped before the press had its step.
+    const isUntaken = hop.state === 'QUEUED' && hop.reason === null;
+    // Without an action, it waits for a look at CSFloat.
+    if (!action) return isUntaken || hop.state === 'RETRYING' ? 0 : null;
+    const isReady = action.state === 'READY';
+    // Steam's offers are still to show that nothing came of it, or have just done so.
+    const isUnproven = isReady || action.state === 'AWAITING_OBSERVATION';
+    const mayBePutOff = isUnproven || hop.state === 'RETRYING';
+    const putOffMs = mayBePutOff ? putOffUntilMs(context, action) : null;
+    if (putOffMs !== null || !isReady) return putOffMs;
+    if (isUntaken) return 0;
+    if (hop.kind !== 'CSFLOAT_ACCEPT' || hop.state !== 'RETRYING') return null;
+    // CSFloat never heard it.
+    const plan = resendPlanOf(context.database, action);
+    return plan.kind === 'again' ? Date.parse(plan.retryAt) : null;
   }
 
   /** The action that may be sent now. A failed one is replaced when its wait is over, or by `force`. */
