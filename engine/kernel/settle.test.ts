@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { putAccount, putObservation } from '#engine/db/testing.ts';
 import type { Services } from './services.ts';
 import { SettleCoordinator } from './settle.ts';
@@ -18,8 +19,8 @@ function settling(judge: (line: string) => void = () => {}) {
     storageService: {
       reconcile: (_account: string, items?: string[]) => note(`storage ${items ?? 'all'}`),
     },
-    marketService: { reconcile: (_account: string, walk: number) => note(`market ${walk}`) },
-    buyOrderService: { reconcile: (_account: string, walk: number) => note(`buy orders ${walk}`) },
+    marketService: { reconcile: ({ id }: ObservationRow) => note(`market ${id}`) },
+    buyOrderService: { reconcile: ({ id }: ObservationRow) => note(`buy orders ${id}`) },
     inGameStore: { reconcile: () => note('store') },
     csfloatSelling: { reconcile: () => note('selling') },
     csfloatBuying: { reconcile: () => note('buying') },

@@ -143,8 +143,8 @@ export class SettleCoordinator implements SettleFacade {
     step('csfloat-items', () => associateLate(this.context.database, accountId));
     const seen = this.context.database.latestObservation(accountId, 'steam-market');
     if (seen?.complete === 1) {
-      step('market', () => services.marketService.reconcile(accountId, seen.id));
-      step('buy-orders', () => services.buyOrderService.reconcile(accountId, seen.id));
+      step('market', () => services.marketService.reconcile(seen));
+      step('buy-orders', () => services.buyOrderService.reconcile(seen));
     }
     step('in-game-store', () => services.inGameStore.reconcile(accountId));
     step('csfloat-selling', () => services.csfloatSelling.reconcile(accountId));

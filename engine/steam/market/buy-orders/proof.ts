@@ -49,10 +49,9 @@ export class BuyOrderProof {
     return { kind: 'walks', walks };
   }
 
-  reconcile(accountId: string, observationId: number): void {
+  reconcile(walk: ObservationRow): void {
     const { database, now } = this.context;
-    const walk = database.latestObservation(accountId, 'steam-market');
-    if (walk?.id !== observationId || walk.complete !== 1) return;
+    const { account_id: accountId } = walk;
     for (const action of this.confirmations.awaitingConfirmation(accountId)) {
       this.judgeAwaited(action, walk);
       this.work.mirror(action.id, now());

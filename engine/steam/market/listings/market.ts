@@ -1,5 +1,6 @@
 import { releaseSettledListingReservations } from '#engine/db/holdings/allocations.ts';
 import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { suspendDriftedGoals } from '#engine/db/work/drift.ts';
@@ -65,12 +66,11 @@ export class MarketService implements ProofOwner {
     }
   }
 
-  /** Judges all that waits of an account by a complete walk of its listings. */
-  reconcile(accountId: string, observationId: number): void {
+  /** Judges all that waits of an account by the newest walk of its listings, which was complete. */
+  reconcile(walk: ObservationRow): void {
     const { database, now } = this.context;
-    const walk = database.observation(accountId, observationId);
-    if (walk?.complete !== 1) return;
-    const isFresh = freshWalk(database, accountId, marketRef, now())?.id === observationId;
+    const { account_id: accountId } = walk;
+    const isFresh = freshWalk(database, accountId, marketRef, now())?.id === walk.id;
     const waiting = (...kinds: string[]) => database.awaitingActionsOfKinds(accountId, kinds);
 
     for (const action of isFresh ? waiting(SELL, DELIST) : []) {
