@@ -1025,6 +1025,17 @@ test('a declaration that CSFloat never heard is told to have failed, without a p
   expect(view()).toMatchObject({ state: 'BLOCKED', error: 'CSFloat still shows the sale open' });
 });
 
+test('a declaration whose turn the desk did not live to see goes out at the next start', async () => {
+  const { rig, id, sale, restart, hops } = await accepted();
+  await rig.clock.forward(3 * MINUTE_MS);
+  const { bucket } = rig.engine.context.governors.forMutation('anna', 'CSFLOAT_CANNOT_DELIVER');
+  for (let debt = 0; debt < 12; debt += 1) bucket.debit();
+  void rig.send({ type: 'csfloat.cannotDeliver', accountId, operationId: id });
+  await rig.until(() => hops(id).length === 3);
+  await restart();
+  await rig.until(() => sale.state === 'failed', 5 * MINUTE_MS);
+});
+
 test('a declaration that CSFloat has acknowledged stands, though its reads lag behind', async () => {
   const { web, sale, id, sends, press, declare, ended } = await accepted();
   web.arrange('csfloat-trade', json(structuredClone(sale)), 3);

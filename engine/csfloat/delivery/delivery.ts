@@ -250,7 +250,8 @@ export class CsfloatDeliveryService {
     if (unfinished.isToLookFor) {
       if (await this.review(delivery)) await followUnheardSend(delivery);
     } else if (hop.kind !== 'CSFLOAT_CANNOT_DELIVER') await this.step(delivery, hop);
-    else if (hop.state === 'RETRYING') await this.declare(delivery);
+    else if (delivery.action(hop.kind)?.state !== 'AWAITING_OBSERVATION')
+      await this.declare(delivery);
     else await this.review(delivery);
   }
 
