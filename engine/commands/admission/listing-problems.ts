@@ -69,11 +69,11 @@ export function priceEditProblem(context: CommandContext, member: MemberInput): 
   const listing = orders.openSteamListingFor(accountId, localId);
   if (listing === undefined) return `Item ${localId} has no open listing`;
   if (listing.raw_bucket !== 'ACTIVE') {
-    const why =
-      listing.raw_bucket === 'PENDING_CONFIRMATION'
-        ? 'still waiting for its confirmation'
-        : 'on hold';
-    return `The listing of item ${localId} is ${why}; its price can change once it is live`;
+    const isToConfirm = listing.raw_bucket === 'PENDING_CONFIRMATION';
+    const why = isToConfirm ? 'still waiting for its confirmation' : 'on hold';
+    // Once live, an item at a mistyped price may sell before anyone can correct it.
+    const wayOut = isToConfirm ? '. Do not confirm a wrong price: delist it and list it again' : '';
+    return `The listing of item ${localId} is ${why}; its price can change once it is live${wayOut}`;
   }
   const wallet = latestWalletTerms(database, accountId);
   if (wallet === null) {

@@ -358,7 +358,7 @@ test('a new price is taken as soon as its listing was confirmed on the phone', a
   const listing = await desk.submit('LIST', 1000);
   await desk.rig.clock.forward(7 * MINUTE);
   await expect(desk.submit('REPRICE', 1100)).rejects.toThrow(
-    'is still waiting for its confirmation',
+    'Do not confirm a wrong price: delist it and list it again',
   );
   desk.market.confirm(accountId);
   const change = await desk.submit('REPRICE', 1100);
