@@ -18,7 +18,7 @@ beforeEach(() => {
   record = openTestRecord();
   csfloat = new CsfloatLedger(record);
   putAccount(record, 'anna', { steam_id64: seller });
-  putItem(record, 'anna', 'i1', { asset_id: 'a1', def_index: 7, quality: 4 });
+  putItem(record, 'anna', 'i1', { asset_id: 'a1', def_index: 7, quality: 4, paint_wear: 0.25 });
 });
 
 const refusal = (use: ItemUse, askedBy = '', consent: Consent[] = []) =>
@@ -130,7 +130,7 @@ test('a sale of an item we could not tell stands in the way of promises only', (
 
 test.each<[string, object, object, 'free' | 'barred']>([
   ['of another kind', {}, { defIndex: 8 }, 'free'],
-  ['alike, neither with a wear', { paint_wear: null }, {}, 'barred'],
+  ['alike, neither with a wear', { paint_wear: null }, {}, 'free'],
   ['of another wear', { paint_wear: 0.25 }, { floatValue: 0.251 }, 'free'],
   [
     'of the same wear, told with fewer digits',
@@ -140,12 +140,12 @@ test.each<[string, object, object, 'free' | 'barred']>([
   ],
   ['whose wear CSFloat does not tell', { paint_wear: 0.25 }, {}, 'barred'],
   ['whose wear the game does not tell', { paint_wear: null }, { floatValue: 0.25 }, 'barred'],
-  ['that CSFloat calls by another name', {}, { marketHashName: 'Sticker | B' }, 'free'],
+  ['that CSFloat calls by another name', { paint_wear: 0.25 }, { marketHashName: 'M4' }, 'free'],
 ])(
   'what CSFloat offers or has sold may be any item it fits: one %s',
   (_which, held, told, verdict) => {
     putItem(record, 'anna', 'i2', { asset_id: 'a2', def_index: 7, quality: 4, ...held });
-    const stated = { ...item, marketHashName: 'Sticker | A', assetId: 'a2' };
+    const stated = { ...item, assetId: 'a2' };
     const look = putObservation(record, 'anna', 'csfloat-inventory');
     new AssetEvidenceStore(record).observeCsfloat('anna', [stated], look);
     const isFree = () =>
