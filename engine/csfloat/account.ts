@@ -115,7 +115,7 @@ export class CsfloatAccountService {
 
   async refreshStatus(accountId: string): Promise<MarketplaceStatus> {
     const { database, ports, now } = this.context;
-    const asked = keyedConnection(this.context.database, accountId);
+    const asked = keyedConnection(database, accountId);
     if (asked === undefined) return this.status(accountId);
     const { generation, credential_ref } = asked;
     const startedAt = now();
@@ -142,7 +142,7 @@ export class CsfloatAccountService {
   private async refreshStanding(accountId: string): Promise<void> {
     const { database, governors, ports, now } = this.context;
     await governors.admitRead(accountId, 'csfloat', csfloatStandingSurface);
-    const asked = keyedConnection(this.context.database, accountId);
+    const asked = keyedConnection(database, accountId);
     if (asked?.status !== 'CONNECTED') return;
     const startedAt = now();
     const read = await ports.csfloat.account

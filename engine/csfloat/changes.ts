@@ -232,6 +232,17 @@ export function goOnOrFail(
   }
 }
 
+interface UnsentEnd {
+  state: 'STOPPED' | 'FAILED';
+  reason: string;
+}
+
+const STOPPED: UnsentEnd = { state: 'STOPPED', reason: 'command-stopped' };
+const DISCONNECTED: UnsentEnd = {
+  state: 'FAILED',
+  reason: 'CSFloat was disconnected before this was sent; connect it and ask again',
+};
+
 /**
  * Ends what would still be sent for commands of these kinds that were stopped, and for all of them
  * once the account is disconnected. What is out stays to be proven.
@@ -241,39 +252,25 @@ export function endUnsendable(
   accountId: string,
   commandKinds: readonly string[],
 ): void {
-  endStopped(context, accountId, commandKinds);
-  if (keyedConnection(context.database, accountId) !== undefined) return;
-  const reason = 'CSFloat was disconnected before this was sent; connect it and ask again';
-  endUnsent(context, accountId, commandKinds, () => ({ state: 'FAILED', reason }));
+  const isConnected = keyedConnection(context.database, accountId) !== undefined;
+  endStopped(context, accountId, commandKinds, isConnected ? undefined : DISCONNECTED);
 }
 
-/** Ends what stopped commands of these kinds would still send. What is out stays to be proven. */
+/** Ends what stopped commands of these kinds would still send. `endOfOthers` ends the rest too. */
 export function endStopped(
   context: CsfloatContext,
   accountId: string,
   commandKinds: readonly string[],
-): void {
-  endUnsent(context, accountId, commandKinds, ({ command_id }) =>
-    isCommandStopped(context, command_id)
-      ? { state: 'STOPPED', reason: 'command-stopped' }
-      : undefined,
-  );
-}
-
-function endUnsent(
-  context: CsfloatContext,
-  accountId: string,
-  commandKinds: readonly string[],
-  endOf: (hop: StepRow) => { state: 'STOPPED' | 'FAILED'; reason: string } | undefined,
+  endOfOthers?: UnsentEnd,
 ): void {
   const { database, steps, now } = context;
   for (const hop of steps.openOf(accountId, commandKinds)) {
+    const end = isCommandStopped(context, hop.command_id) ? STOPPED : endOfOthers;
     const action = actionOf(context, hop);
     // Stricter than `isHopUnsent`: a trade offer that Steam has put off may stand all the same.
     const isUnsent = action === undefined || action.state === 'READY' || action.state === 'FAILED';
     // An offer that stands is followed to its end, whoever made it.
-    const end = isUnsent && hop.offer_id === null ? endOf(hop) : undefined;
-    if (end === undefined) continue;
+    if (end === undefined || !isUnsent || hop.offer_id !== null) continue;
     database.transaction(() => {
       if (action?.state === 'READY') {
         database.setActionState(action.id, 'FAILED', now(), end.reason);

@@ -5,7 +5,8 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { writtenDollars } from '#shared/money/written.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
-import { type Admitted, type CsfloatContext, giveAction, termsOf } from '../context.ts';
+import { type CsfloatContext, giveAction, termsOf } from '../context.ts';
+import type { Correction } from '../corrections.ts';
 
 /** Each is a command with one hop of the same kind. */
 export const buyOrderKinds: readonly StepKind[] = [
@@ -14,7 +15,7 @@ export const buyOrderKinds: readonly StepKind[] = [
   'CSFLOAT_BUY_ORDER_CANCEL',
 ];
 
-export interface BuyOrderTerms extends Admitted {
+export interface BuyOrderTerms extends Correction {
   hashName: string | null;
   /** For one item. Both are null for a cancel. */
   maxPriceCents: number | null;
@@ -26,8 +27,6 @@ export interface BuyOrderTerms extends Admitted {
   propertiesJson?: string | null;
   priceCentsBefore?: number;
   quantityBefore?: number;
-  /** The hop of earlier terms, or of their cancel, whose end this one waits for. */
-  corrects?: string;
   /** The desk itself undoes what nobody wanted any more, and tries until that is done. */
   takesBack?: true;
 }

@@ -1,6 +1,7 @@
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
 import { type StepRow, stepParams } from '#engine/db/work/steps.ts';
-import { type Admitted, type CsfloatContext, giveAction, termsOf } from '../context.ts';
+import { type CsfloatContext, giveAction, termsOf } from '../context.ts';
+import type { Correction } from '../corrections.ts';
 
 /** The kinds of the commands, and of the hops that speak to CSFloat. */
 export const csfloatListingKinds: readonly StepKind[] = [
@@ -11,7 +12,7 @@ export const csfloatListingKinds: readonly StepKind[] = [
 
 export const WAITS_FOR_EARLIER = 'Waiting for CSFloat to show what became of the earlier price';
 
-export interface ListingTerms extends Admitted {
+export interface ListingTerms extends Correction {
   assetId: string;
   /** Null for a listing that is yet to be made. */
   listingId: string | null;
@@ -19,8 +20,6 @@ export interface ListingTerms extends Admitted {
   priceCents: number | null;
   /** Of a reprice: what the buyer paid when it was asked for. */
   priceCentsBefore?: number;
-  /** The hop of an earlier price, or of its delisting, whose end this one waits for. */
-  corrects?: string;
   /** A person changes the price sooner than its pacing allows. */
   force?: true;
   /** Only on the hop that takes the item out of this storage unit. */
