@@ -117,14 +117,17 @@ export class CsfloatJudge {
 
   isExcused(accountId: string, sale: Trade, view: CsfloatDeliveryView | null): boolean {
     if (sale.verify_sale_at !== undefined) return false;
-    const { csfloat, steam } = this.rig.world;
+    const { csfloat, market, steam } = this.rig.world;
+    const { asset_id: assetId } = sale.contract.item;
+    // What its owner had put up for sale on both venues is with Steam's market.
+    const isOnSteam = market.listings(accountId).some((listing) => listing.assetId === assetId);
     const isOffered = csfloat
       .offersOf(accountId, sale)
       .some(({ state }) => state === OFFER.accepted);
     const isAtHand = steam
       .account(accountId)
-      .items.some(({ id, casketId }) => id === sale.contract.item.asset_id && casketId === null);
-    return !isOffered && (!isAtHand || EXCUSES.test(view?.error ?? ''));
+      .items.some(({ id, casketId }) => id === assetId && casketId === null);
+    return !isOffered && (!isAtHand || isOnSteam || EXCUSES.test(view?.error ?? ''));
   }
 
   faultsOf(accountId: string): string[] {

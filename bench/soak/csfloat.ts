@@ -164,7 +164,7 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   const hideStall = async (accountId: string) => {
     const account = venue.account(accountId);
     Object.assign(account, random() < 0.7 ? { away: true } : { stallPublic: false });
-    await rig.clock.sleep(random() * 6 * HOUR_MS);
+    await rig.clock.sleep(random() * DAY_MS);
     const listing = random() < 0.3 ? pick(venue.stall(accountId)) : undefined;
     if (listing) venue.delist(accountId, listing.id);
     await rig.clock.sleep(random() * HOUR_MS);
