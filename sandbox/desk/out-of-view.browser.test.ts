@@ -51,7 +51,7 @@ const inView = (name: string) => click(page, `.account-tab ::-p-text(${name})`);
 
 test('a stop in the view of one account lets the others finish', async () => {
   const members = [
-    ...take('cora', 12, { priceReceiveCents: 5 }),
+    ...take('cora', 60, { priceReceiveCents: 5 }),
     ...take('finn', 6, { priceReceiveCents: 5 }),
   ];
   await inView('cora');
@@ -60,7 +60,7 @@ test('a stop in the view of one account lets the others finish', async () => {
   await pressKey(page, '.work');
   // A busy computer may draw none of the first steps.
   const titles = () => textsOf(page, '.command .title');
-  await expect.poll(titles).toContainEqual(expect.stringMatching(/^Listed \d+ of 12 items/));
+  await expect.poll(titles).toContainEqual(expect.stringMatching(/^Listed \d+ of 60 items/));
   await pressKey(page, '.command header button::-p-text(Remove all queued)');
   await shows(page, '.command .hint ::-p-text(stopped)');
   await page.keyboard.press('Escape');
