@@ -214,7 +214,13 @@ test('of many priced items only those are refused that are not free, and they ar
   const states = rig.database.commandMembers(id).map(({ state }) => state);
   expect(states.filter((state) => state === 'REJECTED')).toHaveLength(2);
   expect(states).toHaveLength(300);
-  await expect(list(['3'])).rejects.toThrow('is listed on the Steam market');
+  // Where none is free, each still has its own reason.
+  const none = randomUUID();
+  await expect(list(['3', '290'], none)).rejects.toThrow('is listed on the Steam market');
+  const { refused: each } = await rig.send({ type: 'command.read', commandId: none });
+  expect(each?.map((one) => one.reason)).toEqual(
+    ['3', '290'].map((one) => expect.stringContaining(`Item ${localId(one)} is listed`)),
+  );
 });
 
 test('stored items are taken out and listed as far as there is room, and the rest are told why', async () => {

@@ -24,6 +24,8 @@ export class Preparation {
   private written = 0;
   /** Those of the written that are not refused. */
   private readonly admitted: MemberInput[] = [];
+  /** The members of the latest chunk that are left out, each with its reason. */
+  private refusals: ReadonlyMap<MemberInput, string> = new Map();
 
   constructor(
     private readonly context: CommandContext,
@@ -93,6 +95,7 @@ export class Preparation {
     const end = this.written + CHUNK;
     const chunk = members.slice(this.written, end);
     const refusals = this.refusalsOf(chunk);
+    this.refusals = refusals;
     const free = chunk.filter((member) => !refusals.has(member));
     const [refusal] = refusals.values();
     const isLast = end >= members.length;
@@ -107,21 +110,22 @@ export class Preparation {
     if (problem !== null) throw new Error(problem);
     database.transaction(() => {
       for (const member of chunk) {
-        const refusal = refusals.get(member);
-        const meant = {
-          ...currencyOfPrice(context, member),
-          ...member,
-          ...(refusal && { refusal }),
-        };
-        const state = refusal ? 'REJECTED' : 'PREPARED';
+        const isRefused = refusals.has(member);
+        const meant = { ...currencyOfPrice(context, member), ...this.judged(member) };
+        const state = isRefused ? 'REJECTED' : 'PREPARED';
         database.insertCommandMember(memberRow(input.commandId, meant, state));
-        if (refusal) this.giveUpOldPrice(member);
+        if (isRefused) this.giveUpOldPrice(member);
       }
       takeBackForPerson(database, input.authority, input.commandId, free, context.now());
       if (isLast) this.finish([...this.admitted, ...free]);
     });
     this.written += chunk.length;
     this.admitted.push(...free);
+  }
+
+  private judged(member: MemberInput) {
+    const refusal = this.refusals.get(member);
+    return { ...member, ...(refusal && { refusal }) };
   }
 
   /** Now that nothing refuses them all any more, what was wanted of these items before is given up. */
@@ -167,7 +171,7 @@ export class Preparation {
     database.transaction(() => {
       database.setCommandState(commandId, 'REJECTED', reason);
       for (const member of unwritten) {
-        database.insertCommandMember(memberRow(commandId, member, 'PREPARED'));
+        database.insertCommandMember(memberRow(commandId, this.judged(member), 'PREPARED'));
       }
       for (const member of [...this.admitted, ...unwritten]) this.giveUpOldPrice(member);
       for (const accountId of work.endPreparedMembers(commandId, 'REJECTED')) {

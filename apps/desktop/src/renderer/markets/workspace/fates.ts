@@ -55,7 +55,7 @@ async function fateOf(
 }
 
 /** Null where the engine does not tell. An engine host says in words of its own that it knows no such command. */
-async function toldOf(commandId: string): Promise<Fate | null> {
+export async function toldOf(commandId: string): Promise<Fate | null> {
   try {
     const { state, refused } = await invoke({ type: 'command.read', commandId });
     const isTaken = state !== 'REJECTED';

@@ -115,13 +115,22 @@ test('refused rows come back with their figures, and go again under a new id', a
   press();
   workspace.dispatch({ kind: 'fold' });
   await asked[0]?.end('The wallet is full.');
+  // The error names one reason, so each row's own is asked for.
+  const { commandId } = asked[0]?.command ?? {};
+  expect(asked[1]?.command).toEqual({ type: 'command.read', commandId });
+  const refused = [{ accountId: 'anna', localId: 'b', reason: 'It is being stored.' }];
+  await asked[1]?.end(undefined, { state: 'REJECTED', refused });
   const back = { state: 'refused', detail: 'The wallet is full.', price: '23' };
-  expect(store.read()).toMatchObject({ open: true, rows: [back, back] });
+  expect(store.read()).toMatchObject({
+    open: true,
+    rows: [back, { ...back, detail: 'It is being stored.' }],
+  });
   expect(outbox.snapshot()).toEqual([]);
   press();
   expect(store.read().rows[0]).toMatchObject({ state: 'handed', detail: null });
-  expect(asked[1]?.command.commandId).not.toBe(asked[0]?.command.commandId);
-  await asked[1]?.end('Item b is missing');
+  expect(asked[2]?.command.commandId).not.toBe(commandId);
+  await asked[2]?.end('Item b is missing');
+  await asked[3]?.end('No such command');
   expect(store.read().rows[0]?.detail).toBe(
     'AK-47 | Redline (Field-Tested) with float 0.20000 is missing',
   );

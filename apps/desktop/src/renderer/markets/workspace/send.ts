@@ -2,7 +2,7 @@ import type { RefusedMember, SubmitAnswer } from '#shared/answers/commands.ts';
 import { withItemNamed } from '../../inventory/named-items.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import type { Outbox, OutboxItem } from '../../work/outbox.ts';
-import { refusalOf } from './fates.ts';
+import { refusalOf, toldOf } from './fates.ts';
 import {
   LISTING_STRATEGY_KIND,
   type ListingStrategyExtension,
@@ -41,7 +41,7 @@ export function list(targets: readonly PlannedRow[], sender: Sender): void {
   const planned = new Map(rows.map((one) => [one.row.key, one]));
   const going = [...planned.keys()].filter((key) => commandIds.has(key));
   workspace.hand(going, commandIds);
-  for (const { kind, keys, send } of batches) {
+  for (const { kind, keys, commandId, send } of batches) {
     const sent = keys.flatMap((key) => planned.get(key) ?? []);
     let refused: readonly RefusedMember[] = [];
     outbox.enqueue({
@@ -51,6 +51,8 @@ export function list(targets: readonly PlannedRow[], sender: Sender): void {
         try {
           refused = leftOutBy(await send());
         } catch (error) {
+          // The error tells the reason of one row, and each may have its own.
+          if (commandId && sent.length > 1) refused = (await toldOf(commandId))?.refused ?? [];
           throw new Error(withItemNamed(sentenceOf(error), entriesOf(sent)));
         }
       },
