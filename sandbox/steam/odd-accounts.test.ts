@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import { ACCOUNT_SHUT, CS2_MISSING, FAMILY_VIEW_ON } from '#shared/answers/told-apart.ts';
+import { connectKey } from '../csfloat/testing.ts';
 import { openRig } from '../testing.ts';
 import { type SteamAccount, steamAccount } from './accounts.ts';
 import { steamItem } from './items.ts';
@@ -44,6 +45,11 @@ test("an account with Family View says so, is asked seldom, and stops no other's
     members,
   } as const;
   await expect(rig.ask(listing)).rejects.toThrow(FAMILY_VIEW_ON);
+  await connectKey(rig, 'kid');
+  await rig.clock.forward(5 * MINUTE);
+  const onCsfloat = [{ accountId: 'kid', localId, priceCents: 500 }];
+  const asked = rig.ask({ type: 'csfloat.list', commandId: randomUUID(), members: onCsfloat });
+  await expect(asked).rejects.toThrow(FAMILY_VIEW_ON);
 
   const kid = rig.world.steam.accounts.get('kid')!;
   const heard = rig.world.web.watch();
