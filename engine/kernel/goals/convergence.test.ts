@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { endNotApplied } from '#engine/db/orders/endings.ts';
 import { observeSteamListings } from '#engine/db/orders/listings.ts';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import { ListingPlanner } from '#engine/db/work/listing-planner.ts';
@@ -72,7 +73,7 @@ class PlayedMarket {
     });
   }
 
-  reconcile(accountId: string): void {
+  reconcile({ account_id: accountId }: ObservationRow): void {
     const { database, now } = this.context;
     for (const sent of database.awaitingActionsOfKinds(accountId, ['CREATE_SELL_LISTING'])) {
       const walk = evidenceGrade(database, accountId, marketRef, now(), false, sent);
