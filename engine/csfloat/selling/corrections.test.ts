@@ -127,6 +127,19 @@ test.each([
   expect(prices()).toEqual([90_000]);
 });
 
+test('a new price that CSFloat has put off gives way to the next, also where its item is found meanwhile', async () => {
+  const { csfloat, web, look, rig, ask, ended, prices } = await openPricedDesk('reprice', UNTOLD);
+  web.arrange('csfloat-reprice', json({}, 429, { 'Retry-After': '300' }));
+  await ask(900);
+  await rig.clock.forward(5000);
+  const rifle = csfloat.inventory('anna').find((item) => item.asset_id === '101');
+  Object.assign(csfloat.stall('anna')[0]?.item ?? {}, rifle);
+  await look();
+  expect(await ended(await ask(90_000))).toEqual(['REPRICE DONE']);
+  await rig.clock.forward(10 * MINUTE_MS);
+  expect(prices()).toEqual([90_000]);
+});
+
 test('a wrong price of an item that could not be told is taken off, as it can not be listed anew', async () => {
   const { web, ask, ended, prices } = await openPricedDesk('reprice', UNTOLD);
   web.arrange('csfloat-reprice', 'silent');

@@ -66,16 +66,17 @@ function openPrices(
   { database, steps }: CsfloatContext,
   { accountId, localId, listingId = '' }: PriceWish,
 ): StepRow[] {
-  if (localId === null) {
-    const edits = ['CSFLOAT_REPRICE', 'CSFLOAT_CANCEL'] as const;
-    return edits.flatMap((kind) => steps.openForTarget(accountId, kind, listingId));
-  }
+  const edits = ['CSFLOAT_REPRICE', 'CSFLOAT_CANCEL'] as const;
+  const ofListing = edits.flatMap((kind) => steps.openForTarget(accountId, kind, listingId));
+  if (localId === null) return ofListing;
   const isPrice = (hop: StepRow) =>
     PRICE_COMMANDS.includes(database.command(hop.command_id)?.kind ?? '');
-  return steps
+  const ofItem = steps
     .stepsFor(accountId, localId)
     .filter((hop) => !isFinalStep(hop) && (isPrice(hop) || hop.kind === 'CSFLOAT_CANCEL'))
     .reverse();
+  // What was asked for before the desk had found the item names only its listing.
+  return [...ofListing.filter((hop) => hop.local_id === null), ...ofItem];
 }
 
 /**
