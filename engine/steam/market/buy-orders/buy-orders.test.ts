@@ -132,14 +132,15 @@ describe('an order without a clear answer', () => {
     expect([await ended(), reserved(), posts.length]).toEqual([end, cents, 1]);
   });
 
-  test('is sent again after five minutes where Steam wants a rest, and holds its money then', async () => {
-    const { rig, web, create, action, ended, reserved, rows } = await openDesk();
+  test('is sent again after five minutes where Steam wants a rest, though its owner buys one by hand', async () => {
+    const { rig, web, market, create, action, ended, reserved, rows } = await openDesk();
     const posts = web.watch('market-buy-order');
     web.arrange('market-buy-order', ODD_ANSWERS['code-84'], 2);
     const { id } = await create();
     expect(rows('SELECT reason FROM work_step')).toEqual([
       { reason: 'Steam takes no purchase for a few minutes; this one is sent again then' },
     ]);
+    market.purchase(accountId, CASE, 250);
     await rig.until(() => action(id)?.state === 'READY');
     expect(reserved()).toBe(0);
     expect(await ended('BUY_ORDER_CREATE', HOUR)).toEqual(['DONE', null]);

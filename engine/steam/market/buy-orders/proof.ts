@@ -9,6 +9,7 @@ import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { attemptsOf } from '#engine/db/work/attempts.ts';
 import { followAction } from '#engine/db/work/chain-ends.ts';
 import { isOfStoppedCommand, isTakenBack } from '#engine/db/work/commands.ts';
 import { actionAnsweredAt, marketShowsBy, wouldShowChange } from '#engine/db/work/evidence.ts';
@@ -127,7 +128,9 @@ export class BuyOrderProof {
       return 'proof-to-come';
     }
     const isTooEarly = walk.started_at < marketShowsBy(database, action);
-    if (!this.orders.mayHaveBought(action, request)) {
+    // What Steam would not take has bought nothing, whatever else its owner buys in these minutes.
+    const isPutOff = attemptsOf(database, actionId).every((one) => one.retry_after !== null);
+    if (isPutOff || !this.orders.mayHaveBought(action, request)) {
       // Just after a change Steam may show an old page, and the trader would order a second time.
       if (isTooEarly || !this.wasMissedBefore(action, walk)) return 'proof-to-come';
       const isHeard = attempt.retry_after !== null || wouldTellOfUnseen(database, history, action);
