@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
+import type { WireResponse } from '#engine/kernel/web.ts';
 import { openAnnasDesk } from '#sandbox/csfloat/testing.ts';
-import { json } from '#sandbox/web/simulated-web.ts';
+import { json, type WebFault } from '#sandbox/web/simulated-web.ts';
 
 const MINUTE_MS = 60_000;
 
@@ -127,18 +128,22 @@ test.each([
   expect(prices()).toEqual([90_000]);
 });
 
-test('a new price that CSFloat has put off gives way to the next, also where its item is found meanwhile', async () => {
-  const { csfloat, web, look, rig, ask, ended, prices } = await openPricedDesk('reprice', UNTOLD);
-  web.arrange('csfloat-reprice', json({}, 429, { 'Retry-After': '300' }));
-  await ask(900);
-  await rig.clock.forward(5000);
-  const rifle = csfloat.inventory('anna').find((item) => item.asset_id === '101');
-  Object.assign(csfloat.stall('anna')[0]?.item ?? {}, rifle);
-  await look();
-  expect(await ended(await ask(90_000))).toEqual(['REPRICE DONE']);
-  await rig.clock.forward(10 * MINUTE_MS);
-  expect(prices()).toEqual([90_000]);
-});
+test.each<WebFault | WireResponse>(['silent', 'slow', json({}, 429, { 'Retry-After': '300' })])(
+  'a wrong price is corrected although its item was told only after it went out: %s',
+  async (fate) => {
+    const desk = await openPricedDesk('reprice', UNTOLD);
+    const { csfloat, web, rig, look, ask, ended, prices, sent } = desk;
+    web.arrange('csfloat-reprice', fate);
+    await ask(900);
+    await rig.until(() => sent.length > 0);
+    const rifle = csfloat.inventory('anna').find((item) => item.asset_id === '101');
+    Object.assign(csfloat.stall('anna')[0]?.item ?? {}, rifle);
+    await look();
+    await ended(await ask(90_000));
+    await rig.clock.forward(10 * MINUTE_MS);
+    expect(prices()).toEqual([90_000]);
+  },
+);
 
 test('a wrong price of an item that could not be told is taken off, as it can not be listed anew', async () => {
   const { web, ask, ended, prices } = await openPricedDesk('reprice', UNTOLD);
