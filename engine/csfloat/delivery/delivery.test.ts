@@ -1131,6 +1131,20 @@ test('sales that were accepted in one request ask to be sent within minutes', as
   expect(rows.map(({ wants }) => wants)).toEqual(['send', 'send']);
 });
 
+test('a sale that is accepted while others are sent waits for a press of its own', async () => {
+  const { rig, csfloat, web, look } = await openAnnasDesk();
+  const sales = ['101', '102'].map((id) =>
+    csfloat.buyerBuys('anna', csfloat.list('anna', id, 500).id),
+  );
+  csfloat.accept('anna', sales[0]?.id ?? '');
+  await look();
+  const sends = web.watch('trade-send');
+  const deliveries = sales.map(({ id }) => ({ commandId: randomUUID(), tradeId: id }));
+  await rig.ask({ type: 'csfloat.deliverMany', accountId, deliveries });
+  await rig.clock.forward(5 * MINUTE_MS);
+  expect([sales[1]?.state, sends.length]).toEqual(['pending', 1]);
+});
+
 test('an acceptance that CSFloat put off goes on though the desk ended with its answer', async () => {
   const { rig, csfloat, web, look, restart } = await openAnnasDesk();
   const sales = ['101', '102'].map((id) =>

@@ -184,7 +184,14 @@ export class CsfloatDeliveryService {
           if (action) acceptances.push({ delivery, sale, action });
         });
       }
-      if (acceptances.length < 2) return new Set();
+      const [first, ...others] = acceptances;
+      if (first === undefined) return new Set();
+      if (others.length === 0) {
+        // Once the account is free, the next pass would accept it, and this press then send its item.
+        await blocking(first.delivery, () => acceptAlone(first.delivery, first.sale));
+        this.schedule(accountId);
+        return new Set([first.delivery.commandId]);
+      }
       // A failure of the whole request shows on each delivery, when it is then tried alone.
       const accepted = await acceptTogether(context, acceptances).catch(() => []);
       this.schedule(accountId);
