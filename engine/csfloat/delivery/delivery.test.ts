@@ -1026,12 +1026,14 @@ test('a declaration that CSFloat never heard is told to have failed, without a p
 });
 
 test('a declaration whose turn the desk did not live to see goes out at the next start', async () => {
-  const { rig, id, sale, restart, hops } = await accepted();
+  const { rig, web, id, sale, restart, hops } = await accepted();
   await rig.clock.forward(3 * MINUTE_MS);
   const { bucket } = rig.engine.context.governors.forMutation('anna', 'CSFLOAT_CANNOT_DELIVER');
   for (let debt = 0; debt < 12; debt += 1) bucket.debit();
   void rig.send({ type: 'csfloat.cannotDeliver', accountId, operationId: id });
   await rig.until(() => hops(id).length === 3);
+  // Nor does one failed look keep it from that.
+  web.arrange('csfloat-trade', 'down');
   await restart();
   await rig.until(() => sale.state === 'failed', 5 * MINUTE_MS);
 });
@@ -1211,6 +1213,7 @@ test('a press whose turn the desk did not live to see goes on at the next start'
   await rig.until(() => heard.length === 1);
   await rig.clock.forward(1000);
   expect(sale.state).toBe('queued');
+  web.arrange('csfloat-trade', 'down');
   await restart();
   await rig.until(() => sale.state === 'pending', 5 * MINUTE_MS);
 });

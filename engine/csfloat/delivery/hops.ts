@@ -133,19 +133,22 @@ export class Delivery {
     const action = actionOf(context, hop);
     // The engine stopped before the press had its step.
     const isUntaken = hop.state === 'QUEUED' && hop.reason === null;
-    // Without an action, it waits for a look at CSFloat.
-    if (!action) return isUntaken || hop.state === 'RETRYING' ? 0 : null;
+    // What has yet to be sent waits for a look at CSFloat.
+    if (!action || this.isUnsent(action)) return isUntaken || hop.state === 'RETRYING' ? 0 : null;
     const isReady = action.state === 'READY';
     // Steam's offers are still to show that nothing came of it, or have just done so.
     const isUnproven = isReady || action.state === 'AWAITING_OBSERVATION';
     const mayBePutOff = isUnproven || hop.state === 'RETRYING';
     const putOffMs = mayBePutOff ? putOffUntilMs(context, action) : null;
     if (putOffMs !== null || !isReady) return putOffMs;
-    if (isUntaken) return 0;
     if (hop.kind !== 'CSFLOAT_ACCEPT' || hop.state !== 'RETRYING') return null;
     // CSFloat never heard it.
     const plan = resendPlanOf(context.database, action);
     return plan.kind === 'again' ? Date.parse(plan.retryAt) : null;
+  }
+
+  private isUnsent({ id, state }: ActionRow): boolean {
+    return state === 'READY' && this.context.database.latestAttempt(id) === undefined;
   }
 
   /** The action that may be sent now. A failed one is replaced when its wait is over, or by `force`. */
@@ -249,7 +252,9 @@ export class Delivery {
       hops.findLast((one) => !isFinalStep(one)) ??
       hops.findLast(({ state }) => state === 'FAILED');
     if (hop) {
-      const isUnasked = hop.action_id === null && ['QUEUED', 'RETRYING'].includes(hop.state);
+      const action = actionOf(this.context, hop);
+      const isUnasked =
+        (!action || this.isUnsent(action)) && ['QUEUED', 'RETRYING'].includes(hop.state);
       if (isUnasked) steps.setState(hop.id, goesOn ? 'RETRYING' : 'QUEUED', now(), reason);
       else steps.update(hop.id, { reason }, now());
       return;
