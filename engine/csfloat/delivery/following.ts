@@ -29,9 +29,13 @@ const partlyUnpaidText =
 
 /** The sale was accepted, here or on CSFloat. Its item goes out with the seller's next press. */
 export function awaitSeller(delivery: Delivery, read: ObservationRow): void {
-  const { id } = delivery.ensureHop(SEND);
-  delivery.finish('CSFLOAT_ACCEPT', read);
-  delivery.context.steps.update(id, { reason: toBeSentText }, delivery.context.now());
+  const { database, steps, now } = delivery.context;
+  // A hop without a reason would be sent at the next start, though nobody has pressed.
+  database.transaction(() => {
+    const { id } = delivery.ensureHop(SEND);
+    delivery.finish('CSFLOAT_ACCEPT', read);
+    steps.update(id, { reason: toBeSentText }, now());
+  });
 }
 
 /** A press found the seller signed out. Once he is back, nobody should ask him to sign in. */
