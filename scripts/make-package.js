@@ -20,9 +20,15 @@ import { root, setUp, stop } from './setup.js';
 
 /** What the build has taken into its own files. */
 const BUNDLED = ['@base-ui/react', 'lucide-react', 'qrcode', 'react', 'react-dom', 'zod'];
-/** What SQLite's binding was compiled from. */
-const UNUSED =
-  /^node_modules\/better-sqlite3\/(deps|src|build\/(?!Release(\/better_sqlite3\.node)?$))/;
+/**
+ * What SQLite's binding was compiled from, a package's tools, and what only editors read. An update writes
+ * every file to the disk before it counts, and these were more than half of them.
+ */
+const UNUSED = [
+  /^node_modules\/better-sqlite3\/(deps|src|build\/(?!Release(\/better_sqlite3\.node)?$))/,
+  /\/protobufjs\/cli$/,
+  /\.(d\.ts|map)$/,
+];
 
 const { values: switches } = parseArgs({
   options: {
@@ -67,9 +73,10 @@ function copyPackages(into) {
   const names = Object.keys(readJson(join(root, 'package.json')).dependencies);
   const loaded = names.filter((name) => !BUNDLED.includes(name));
   for (const folder of packagesFrom(root, loaded)) {
-    const filter = (file) =>
-      file !== join(folder, 'node_modules') &&
-      !UNUSED.test(relative(root, file).replaceAll(sep, '/'));
+    const filter = (file) => {
+      const path = relative(root, file).replaceAll(sep, '/');
+      return file !== join(folder, 'node_modules') && !UNUSED.some((unused) => unused.test(path));
+    };
     cpSync(folder, join(into, relative(root, folder)), {
       recursive: true,
       dereference: true,
