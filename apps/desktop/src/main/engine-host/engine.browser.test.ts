@@ -222,6 +222,10 @@ test('an earlier copy that took the place of the record is told, once', async ()
     await engine.start();
     await engine.invoke(addAnna);
     await engine.stop();
+    // An engine that had to be killed leaves a part of its record in the log.
+    const closed = new SqliteDatabase(record);
+    closed.pragma('wal_checkpoint(TRUNCATE)');
+    closed.close();
     return (engine.status.news ?? []).map(({ title }) => title);
   };
   await runOnce();
