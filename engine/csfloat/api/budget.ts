@@ -4,6 +4,8 @@ import { type CsfloatRate, csfloatFallbackWaitMs } from './rate.ts';
 const csfloatReserveShare = 0.1;
 /** Only the common pool is this large, so a route that names such a limit draws on it. */
 const csfloatSharedLimitFloor = 10_000;
+/** Of the common pool, as several accounts may ask at once, each before another's answer is there. */
+const LEFT_IN_POOL = 10;
 
 const csfloatSharedRoutes = [
   'GET /api/v1/me',
@@ -58,9 +60,11 @@ export class CsfloatBudget {
   blockedUntilMs(route: CsfloatRoute, essential: boolean, nowMs: number): number | null {
     const isShared = this.sharedRoutes.has(route.name);
     if (isShared && this.sharedRestUntilMs > nowMs) return this.sharedRestUntilMs;
-    const own = running(this.allowances.get(route.cooldownKey), nowMs);
     const pool = isShared ? running(this.pool, nowMs) : undefined;
-    if (own) return heldUntilMs((isOfPool(own) && pool) || own, essential, nowMs);
+    const told = this.allowances.get(route.cooldownKey);
+    // Also once its own word has run out: whose allowance a route spends does not change.
+    const own = pool && told && isOfPool(told) ? pool : running(told, nowMs);
+    if (own) return heldUntilMs(own, essential, nowMs);
     if (!pool || essential || heldUntilMs(pool, essential, nowMs) === null) return null;
     // It may as well have a limit of its own. The others soon tell of theirs.
     return nowMs + csfloatFallbackWaitMs;
@@ -107,6 +111,8 @@ function running(allowance: Allowance | undefined, nowMs: number): Allowance | u
 function heldUntilMs(allowance: Allowance, essential: boolean, nowMs: number): number | null {
   const { limit, remaining, refillsAtMs, restsUntilMs } = allowance;
   if (restsUntilMs > nowMs) return restsUntilMs;
-  const isLow = remaining !== null && remaining <= Math.floor((limit ?? 0) * csfloatReserveShare);
-  return isLow && !essential ? refillsAtMs : null;
+  if (remaining === null) return null;
+  const reserve = Math.floor((limit ?? 0) * csfloatReserveShare);
+  const kept = essential ? (isOfPool(allowance) ? LEFT_IN_POOL : -1) : reserve;
+  return remaining <= kept ? refillsAtMs : null;
 }
