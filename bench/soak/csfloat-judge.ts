@@ -142,7 +142,8 @@ export class CsfloatJudge {
     const { asset_id, market_hash_name, quantity, price, max_price } = JSON.parse(body);
     const about = id ?? this.rig.localIdOf(asset_id ?? '') ?? market_hash_name;
     const cents = price ?? max_price;
-    if (!this.prices.wasAsked(quantity ? `${quantity} ${about}` : about, cents)) {
+    const wishes = [quantity ? `${quantity} ${about}` : about, asset_id];
+    if (!wishes.some((wish) => this.prices.wasAsked(wish, cents))) {
       this.fault(`${route} of ${about} went out at ${cents}, which nobody asked for`);
     }
   }

@@ -68,8 +68,9 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   };
   const reprice = (accountId: string, listingId: string) => {
     const priceCents = prices.ask(listingId);
-    const localId = ledger().contract(accountId, listingId)?.local_id;
-    if (localId) prices.alsoFor(localId, priceCents);
+    // Its item may be listed anew at this price, also where the desk finds it only later.
+    const listed = venue.stall(accountId).find(({ id }) => id === listingId);
+    if (listed) prices.alsoFor(listed.item.asset_id, priceCents);
     const commandId = newId();
     ask({ type: 'csfloat.reprice', commandId, accountId, listingId, priceCents, force: true });
   };
