@@ -69,8 +69,10 @@ export function act<Name extends Exclude<keyof Calls, 'request'>>(
 export function sendThroughDoor(userData: string): Send {
   let isOpen = false;
   return async (url, options) => {
-    // On a slow machine the first opening takes longer than a request has patience for.
-    const signal = isOpen ? options?.signal : undefined;
+    // On a crowded machine the first opening, and a document of 11 MB, take longer than a request has
+    // patience for, and the desk would ask for its prices again only after an hour.
+    const isPatient = !isOpen || new URL(url).pathname.endsWith('/prices.json');
+    const signal = isPatient ? undefined : options?.signal;
     if (!isOpen) await untilOpen(userData);
     isOpen = true;
     const sent = new Request(url, { ...options, signal });
