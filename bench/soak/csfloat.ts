@@ -68,9 +68,11 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   };
   const reprice = (accountId: string, listingId: string) => {
     const priceCents = prices.ask(listingId);
-    // Its item may be listed anew at this price, also where the desk finds it only later.
+    // Its item may be listed anew, at this price or, once that is taken back, at the one of before. The
+    // desk may find the item only later.
     const listed = venue.stall(accountId).find(({ id }) => id === listingId);
     if (listed) prices.alsoFor(listed.item.asset_id, priceCents);
+    if (listed) prices.alsoFor(listed.item.asset_id, listed.price);
     const commandId = newId();
     ask({ type: 'csfloat.reprice', commandId, accountId, listingId, priceCents, force: true });
   };
