@@ -4,7 +4,8 @@ import { sql } from '#engine/db/sql.ts';
 import type { MarketNameTold } from '#shared/answers/inventory.ts';
 
 // Steam names what it shows of an inventory, a listing and a trade, and CSFloat's listings have the
-// same names. Any unit of a kind will do, whatever has become of it.
+// same names. Any unit of a kind will do, whatever has become of it. Most orders name none, so SQLite
+// expects little of the index over those that do.
 const MARKET_NAMES = sql`
   WITH unit AS (
     SELECT asked.value AS matchKey, item.account_id, item.local_id, item.asset_id,
@@ -16,7 +17,8 @@ const MARKET_NAMES = sql`
       ON evidence.account_id = unit.account_id AND evidence.asset_id = unit.asset_id
         AND evidence.source = 'community'
     UNION ALL
-    SELECT matchKey, neverTrades, venue_order.hash_name FROM unit CROSS JOIN venue_order
+    SELECT matchKey, neverTrades, venue_order.hash_name FROM unit
+    CROSS JOIN venue_order INDEXED BY order_resource
       ON venue_order.account_id = unit.account_id AND venue_order.local_id = unit.local_id
     UNION ALL
     SELECT matchKey, neverTrades, line.market_hash_name FROM unit CROSS JOIN trade_line AS line
