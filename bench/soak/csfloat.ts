@@ -69,10 +69,14 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   const reprice = (accountId: string, listingId: string) => {
     const priceCents = prices.ask(listingId);
     // Its item may be listed anew, at this price or, once that is taken back, at the one of before. The
-    // desk may find the item only later.
+    // desk may find the item only later, and what its owner has changed has another asset id by now.
     const listed = venue.stall(accountId).find(({ id }) => id === listingId);
-    if (listed) prices.alsoFor(listed.item.asset_id, priceCents);
-    if (listed) prices.alsoFor(listed.item.asset_id, listed.price);
+    const localId = ledger().contract(accountId, listingId)?.local_id;
+    for (const wish of [listed?.item.asset_id, localId]) {
+      if (!listed || !wish) continue;
+      prices.alsoFor(wish, priceCents);
+      prices.alsoFor(wish, listed.price);
+    }
     const commandId = newId();
     ask({ type: 'csfloat.reprice', commandId, accountId, listingId, priceCents, force: true });
   };
