@@ -37,6 +37,8 @@ beforeAll(async () => {
   await signIn(page, 'finn');
   await openSection(page, 'Inventory');
   await click(page, '::-p-aria(Tiles)');
+  // A list whose first key comes while it is empty goes on following the account by itself.
+  await shows(page, '.tile');
 });
 
 afterAll(async () => {
