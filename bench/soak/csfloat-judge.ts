@@ -2,8 +2,10 @@ import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import { saleEnding } from '#engine/db/csfloat/sales.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { steps } from '#engine/db/work/steps.ts';
+import { isSold } from '#sandbox/csfloat/csfloat.ts';
 import { isOpenTrade, type Trade } from '#sandbox/csfloat/state.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
+import type { SteamItem } from '#sandbox/steam/items.ts';
 import { isLive, OFFER } from '#sandbox/steam/trades/state.ts';
 import type { HeardRequest } from '#sandbox/web/simulated-web.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
@@ -105,14 +107,15 @@ export class CsfloatJudge {
       steps(database, ledger.deliveryOf(accountId, id) ?? '').some(
         (hop) => hop.offer_id === offerId && !isFinalStep(hop),
       );
-    const given = this.sales(accountId).filter((sale) =>
-      world.csfloat.offersOf(accountId, sale).some((one) => one.id === offerId && isLive(one)),
+    const open = this.sales(accountId).filter(isOpenTrade);
+    const isPaid = (item: SteamItem) => open.some(({ contract }) => isSold(contract.item, item));
+    const offer = world.trades.offers(accountId).find(({ id }) => id === offerId);
+    return (
+      offer !== undefined &&
+      isLive(offer) &&
+      !offer.senderGives.every(isPaid) &&
+      open.some(isFollowed)
     );
-    const open = given.filter(isOpenTrade);
-    // What came home from a sale that failed may have been sold again since.
-    const isPaid = ({ contract }: Trade) =>
-      open.some((sale) => sale.contract.item.asset_id === contract.item.asset_id);
-    return given.some((sale) => !isPaid(sale)) && open.some(isFollowed);
   }
 
   isExcused(accountId: string, sale: Trade, view: CsfloatDeliveryView | null): boolean {

@@ -264,7 +264,7 @@ export function proceedsOf({ contract }: Trade): number {
 }
 
 /** CSFloat knows an item by its float too, when its owner changed it after the sale. */
-function isSold({ asset_id, float_value, paint_seed }: ToldItem, item: SteamItem): boolean {
+export function isSold({ asset_id, float_value, paint_seed }: ToldItem, item: SteamItem): boolean {
   const { float_value: float, paint_seed: seed } = toldItem(item, 0);
   return (
     item.id === asset_id || (float !== undefined && float === float_value && seed === paint_seed)
