@@ -22,7 +22,7 @@ import { root, setUp, stop } from './setup.js';
 const BUNDLED = ['@base-ui/react', 'lucide-react', 'qrcode', 'react', 'react-dom', 'zod'];
 /**
  * What SQLite's binding was compiled from, a package's tools, and what only editors read. An update writes
- * every file to the disk before it counts, and these were more than half of them.
+ * every file to the disk before it counts, and these would be two fifths of them.
  */
 const UNUSED = [
   /^node_modules\/better-sqlite3\/(deps|src|build\/(?!Release(\/better_sqlite3\.node)?$))/,
