@@ -194,6 +194,8 @@ export class EngineRig {
   restart(equipment = this.equipment): void {
     this.equipment = equipment;
     this.life.kill();
+    // They lead to all that the dead engine had in memory.
+    this.world.steam.opened.length = 0;
     this.life = this.beginLife();
     for (const listener of this.onRestart) listener();
   }

@@ -28,7 +28,7 @@ export class SteamWorld {
   >();
   /** The accounts by name. */
   readonly accounts = new Map<string, SteamAccount>();
-  /** Every client the desk ever opened, the oldest first. */
+  /** The clients that the desk has opened since it started, the oldest first. */
   readonly opened: SteamClient[] = [];
   /** Every line that is open, whether anyone has logged on over it or not. */
   readonly lines = new Set<Line>();
