@@ -18,9 +18,12 @@ interface Wish {
   place: Place;
 }
 
-/** Why an item may end elsewhere: people have done otherwise, or a venue's answers were lost too often. */
+/**
+ * Why an item may end elsewhere: people have done otherwise or asked for a price that cannot be had, or a
+ * venue's answers were lost too often.
+ */
 const EXCUSES =
-  /was not confirmed|not sent since; ask again|is listed on the Steam market|turned down by|after \d attempts|so nothing was listed|before you changed it|is not back in the inventory yet|has left the account or was changed|free to be sent again|asset changed|Connection changed|press again|[Tt]he wallet is now in/;
+  /was not confirmed|not sent since; ask again|is listed on the Steam market|turned down by|after \d attempts|so nothing was listed|before you changed it|is not back in the inventory yet|has left the account or was changed|free to be sent again|asset changed|Connection changed|press again|[Tt]he wallet is now in|Steam rounds prices/;
 
 /** How the desk says that a command ended for one item. What it refused at once, it never took on. */
 const ENDED = `
