@@ -75,8 +75,6 @@ export function buildLargeRecord(accounts = 10, places = 20): LargeRecord {
   record.transaction(() => {
     for (const accountId of accountIds) addTrading(record, accountId, roll);
   });
-  // As the desk's own upkeep does it: without samples, which let SQLite plan every run anew.
-  record.raw.pragma('optimize = 0x10012');
   collectGarbage();
   return {
     record,

@@ -184,12 +184,6 @@ export class RecordConnection {
   close(): void {
     this.statements.clear();
     this.schemaVersion = undefined;
-    if (!this.raw.open) return;
-    try {
-      this.raw.pragma('optimize');
-    } catch {
-      // Statistics are a help to the query planner, not a reason to stay open.
-    }
     this.raw.close();
   }
 }

@@ -112,7 +112,6 @@ export function bringIntoOneModel(raw: Database): void {
       'market-snapshot-incomplete'
     )
   `);
-  raw.exec('ANALYZE');
 }
 
 /** They counted changes for the window's pages. A table that one of them names cannot be renamed. */
