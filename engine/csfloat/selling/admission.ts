@@ -131,6 +131,7 @@ function insertRefused(
     assetId: database.itemByLocalId(accountId, localId)?.asset_id ?? '',
     listingId: null,
     priceCents,
+    isRefused: true,
   };
   const hop = { id, commandId, accountId, localId, ordinal: 0, params, now: now() };
   steps.insert({ ...hop, kind: 'CSFLOAT_CREATE' });

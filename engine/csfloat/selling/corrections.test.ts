@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { WireResponse } from '#engine/kernel/web.ts';
 import { openAnnasDesk } from '#sandbox/csfloat/testing.ts';
+import { STRANGER } from '#sandbox/steam/trades/trades.ts';
 import { json, type WebFault } from '#sandbox/web/simulated-web.ts';
 
 const MINUTE_MS = 60_000;
@@ -200,12 +201,14 @@ test.each([
   ['nothing else was asked for', [900], 0],
   ['it was stopped', [], 0],
   ['another price was asked for', [], 0],
+  ['another price was refused beside an item that could be listed', [90_000], 0],
   ['the item was listed on Steam', [], 1],
 ])(
   'of a listing that CSFloat leaves out of its lists for minutes is left what is wanted, where %s',
   async (since, left, onSteam) => {
-    const { rig, csfloat, market, web, ask, ended, hops, prices, localId } =
-      await openPricedDesk('listing');
+    const desk = await openPricedDesk('listing');
+    const { rig, csfloat, market, trades, web, look, list } = desk;
+    const { ask, ended, hops, prices, localId } = desk;
     const account = csfloat.account('anna');
     web.arrange('csfloat-list', 'silent');
     web.onChange = () => {
@@ -217,6 +220,13 @@ test.each([
     expect((await ended(slip, 20 * MINUTE_MS))[0]).toContain('so nothing was listed');
     if (since === 'another price was asked for')
       expect((await ended(await ask(90_000)))[0]).toContain('already listed');
+    if (since.startsWith('another price was refused')) {
+      const offer = trades.send({ from: 'anna', to: STRANGER, gives: ['101'] });
+      await look();
+      const [refused] = hops(await list(['101', '102'], 90_000));
+      expect(refused).toContain('Item is promised');
+      trades.cancel(offer.id);
+    }
     if (onSteam > 0) {
       const members = [{ accountId: 'anna', localId: localId('101'), priceReceiveCents: 900 }];
       const commandId = randomUUID();

@@ -179,11 +179,10 @@ export function judgeLeftOutListings(context: CsfloatContext, accountId: string)
     isOvertaken(hop) {
       const localId = hop.local_id ?? '';
       const [newest] = steps.stepsFor(accountId, localId);
-      const isSamePrice =
-        newest?.kind === hop.kind &&
-        listingTermsOf(context, newest).priceCents === listingTermsOf(context, hop).priceCents;
-      const taken = takenMeanwhile(database, hop.command_id, { accountId, localId });
-      return taken === 'replaced' && !isSamePrice;
+      const centsOf = (one: StepRow) => listingTermsOf(context, one).priceCents;
+      // Whoever asked for another price does not want this one, also where the other was refused.
+      if (newest?.kind === hop.kind) return centsOf(newest) !== centsOf(hop);
+      return takenMeanwhile(database, hop.command_id, { accountId, localId }) === 'replaced';
     },
     judge,
   });
