@@ -127,7 +127,7 @@ export class Lanes {
   setAhead(names: readonly string[], nowMs: number): void {
     this.#ahead = names.filter(
       (name) =>
-        !this.#asked.has(name) &&
+        !this.inFlight.has(name) &&
         this.#ageMs(name, nowMs) >= aheadAfterMs &&
         this.#isDue(name, nowMs),
     );
