@@ -4,7 +4,7 @@ import {
   type PriceChangeParams,
 } from '#engine/db/orders/price-changes.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import { type ActionRow, actionOfHop } from '#engine/db/work/actions.ts';
+import { type ActionRow, actionOfHop, actionsOfKinds } from '#engine/db/work/actions.ts';
 import { isTakenBack } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { isActionUnsent } from '#engine/db/work/unsent.ts';
@@ -122,7 +122,7 @@ export class Withdrawals {
   }
 
   private readyDiscards(accountId: string): ActionRow[] {
-    return this.context.database.actions(accountId, 'READY').filter(({ kind }) => kind === DISCARD);
+    return actionsOfKinds(this.context.database, accountId, 'READY', [DISCARD]);
   }
 
   private async sendReadyDiscards(accountId: string): Promise<void> {

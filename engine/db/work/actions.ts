@@ -65,6 +65,16 @@ export function isProvenAbsent({ state, resolution }: ActionRow): boolean {
   return state === 'READY' && resolution === 'OBSERVED_NOT_APPLIED';
 }
 
+// Thousands may be ready while a sale runs, and each step of it asks for the few to be sent again.
+const PROVEN_ABSENT = sql`
+  SELECT * FROM action INDEXED BY action_ready
+  WHERE account_id = ? AND state = 'READY' AND resolution = 'OBSERVED_NOT_APPLIED'
+`;
+
+export function provenAbsentActions(record: RecordConnection, accountId: string): ActionRow[] {
+  return record.statement<[string], ActionRow>(PROVEN_ABSENT).all(accountId);
+}
+
 const ACTIONS = sql`SELECT * FROM action WHERE account_id = ? ${OLDEST_FIRST}`;
 const ACTIONS_IN_STATE = sql`
   SELECT * FROM action INDEXED BY action_ready
@@ -198,18 +208,29 @@ const AWAITING = sql`
   WHERE account_id = @accountId AND state = 'AWAITING_OBSERVATION'
 `;
 
-const AWAITING_OF_KINDS = sql`
-  ${AWAITING} AND kind IN (SELECT value FROM json_each(@kinds)) ${OLDEST_FIRST}
+const OF_KINDS = sql`
+  SELECT * FROM action INDEXED BY action_ready
+  WHERE account_id = ? AND state = ? AND kind IN (SELECT value FROM json_each(?))
+  ${OLDEST_FIRST}
 `;
+
+export function actionsOfKinds(
+  record: RecordConnection,
+  accountId: string,
+  state: ActionState,
+  kinds: readonly string[],
+): ActionRow[] {
+  return record
+    .statement<string[], ActionRow>(OF_KINDS)
+    .all(accountId, state, JSON.stringify(kinds));
+}
 
 export function awaitingActionsOfKinds(
   record: RecordConnection,
   accountId: string,
   kinds: readonly string[],
 ): ActionRow[] {
-  return record
-    .statement<[object], ActionRow>(AWAITING_OF_KINDS)
-    .all({ accountId, kinds: JSON.stringify(kinds) });
+  return actionsOfKinds(record, accountId, 'AWAITING_OBSERVATION', kinds);
 }
 
 // A storage unit is renamed under its own id, which no walk of items names.

@@ -7,7 +7,7 @@ import {
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
-import type { ActionRow } from '#engine/db/work/actions.ts';
+import { type ActionRow, actionsOfKinds } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, MADE_WITHIN_MS, marketShowsBy } from '#engine/db/work/evidence.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
@@ -138,7 +138,7 @@ export class Discards {
     const { database } = this.context;
     const now = this.context.now();
     const open = [
-      ...database.actions(accountId, 'READY').filter(({ kind }) => kind === DISCARD),
+      ...actionsOfKinds(database, accountId, 'READY', [DISCARD]),
       ...database.awaitingActionsOfKinds(accountId, [DISCARD]),
     ];
     for (const discard of open) {
