@@ -132,6 +132,8 @@ export function runMigrations(
   }
   for (const text of tables) raw.exec(text);
   const due = steps.filter((step) => step.version > version);
+  // The steps would go by what the record held when it was young.
+  if (due.length > 0) optimise(raw);
   try {
     for (const step of due) runStep(raw, step, now);
     const dropped = reconcileSchemaObjects(raw, objects);

@@ -13,7 +13,7 @@ import { convertLoneActions } from './lone-actions.ts';
 import { convertMemberChains } from './member-chains.ts';
 import { convertAssetEvidence, convertSurfaceState } from './read-state.ts';
 import { convertSelectionManifests } from './selections.ts';
-import { convertBuyOrders, convertMarketListings } from './steam-orders.ts';
+import { convertBuyOrders, convertMarketListings, giveOrdersTheirForm } from './steam-orders.ts';
 import { convertStorePurchases } from './store-purchases.ts';
 import { convertTransferBatches } from './transfers.ts';
 
@@ -94,9 +94,12 @@ export function bringIntoOneModel(raw: Database): void {
   convertLoneActions(work);
   for (const column of LOOKUPS) raw.exec(`DROP INDEX upgrade_${column}`);
 
+  giveOrdersTheirForm(raw);
+  raw.exec('CREATE INDEX upgrade_order ON venue_order(account_id, venue_order_id)');
   convertMarketListings(raw);
   convertBuyOrders(raw);
   convertCsfloatOrders(raw);
+  raw.exec('DROP INDEX upgrade_order');
   rebuildHistoryAndItems(raw);
   convertAssetEvidence(raw);
   convertSurfaceState(raw);

@@ -87,9 +87,12 @@ const ADD_STEAM_FIELDS = `
   )
 `;
 
+export function giveOrdersTheirForm(raw: Database): void {
+  rebuildAsOf36(raw, 'venue_order', 'gone_obs', VENUE_ORDER_COLUMNS);
+}
+
 /** Folds the table that Steam listings had into the book of orders. */
 export function convertMarketListings(raw: Database): void {
-  rebuildAsOf36(raw, 'venue_order', 'gone_obs', VENUE_ORDER_COLUMNS);
   if (!tableExists(raw, 'market_listing')) return;
   const fillGaps = raw.prepare<[object]>(FILL_GAPS);
   const addListing = raw.prepare<[object]>(ADD_LISTING);
@@ -157,9 +160,10 @@ const ADD_BUY_ORDERS = `
         ELSE 'others'
       END AS ending
     FROM buy_order AS bought LEFT JOIN observation AS seen ON seen.id = bought.first_seen_obs
-    WHERE (bought.account_id, bought.buy_order_id) NOT IN (
-      SELECT account_id, venue_order_id FROM venue_order
-      WHERE venue = 'steam' AND venue_order_id IS NOT NULL
+    WHERE NOT EXISTS (
+      SELECT 1 FROM venue_order AS known
+      WHERE known.account_id = bought.account_id AND known.venue_order_id = bought.buy_order_id
+        AND known.venue = 'steam'
     )
   )
   ORDER BY account_id, buy_order_id
