@@ -74,9 +74,9 @@ export async function followOffer(context: TransferContext, batch: TransferBatch
 function adopt(context: TransferContext, batch: TransferBatch, offer: TradeOfferRow): boolean {
   const { database, steps, now } = context;
   const { hop, action } = sendOf(context, batch);
+  if (action.state === 'DONE' && hop.offer_id === offer.offer_id) return true;
   const walk = database.observation(batch.account_id, offer.last_seen_obs);
   if (!walk || !mayShowChange(database, action, walk)) return false;
-  if (action.state === 'DONE' && hop.offer_id === offer.offer_id) return true;
   database.transaction(() => {
     if (action.state !== 'DONE') database.resolveAction(action, walk.id, true, now());
     steps.update(hop.id, { offer_id: offer.offer_id }, now());

@@ -125,10 +125,22 @@ function openLostRequests(record: RecordConnection): void {
 const UNPROVABLE = sql`
   SELECT hop.* FROM work_step AS hop JOIN command ON command.id = hop.command_id
   WHERE command.state = 'STOPPED' AND command.reject_reason = ?
-    AND hop.state IN ${openStepStatesSql} AND hop.action_id IS NULL AND hop.offer_id IS NULL
+    AND hop.state IN ${openStepStatesSql}
+    AND CASE hop.kind
+      WHEN 'SEND' THEN hop.action_id IS NULL
+        OR NOT EXISTS (SELECT 1 FROM transfer_detail WHERE step_id = hop.id)
+        OR NOT EXISTS (
+          SELECT 1 FROM command_member AS sent
+          WHERE sent.command_id = hop.command_id AND sent.account_id = hop.account_id
+        )
+      ELSE hop.action_id IS NULL AND hop.offer_id IS NULL
+    END
 `;
 
-/** A hop that was sent, and whose request is lost, would wait for its proof for ever. */
+/**
+ * A hop that was sent, and whose request is lost, would wait for its proof for ever. So would a transfer of
+ * which nobody knows any more what goes where. Its trader can still cancel its offer on Steam.
+ */
 function endUnprovable(record: RecordConnection, now: string): void {
   for (const hop of record.statement<[string], StepRow>(UNPROVABLE).all(MAY_BE_OUT)) {
     endHop(record, hop, { state: 'STOPPED', reason: MAY_BE_OUT }, now);
