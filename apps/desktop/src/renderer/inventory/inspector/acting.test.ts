@@ -16,7 +16,14 @@ afterEach(() => {
 });
 
 const counts = { handles: 5000, quantity: 5000 };
-const manifest = { token: 'token', revision: 1, counts, accountIds: ['bert'], filter: {} };
+const manifest = {
+  token: 'token',
+  revision: 1,
+  counts,
+  kinds: 1,
+  accountIds: ['bert'],
+  filter: {},
+};
 const member = (localId: string | number, accountId = 'anna') => ({
   accountId,
   localId: String(localId),
