@@ -1,5 +1,5 @@
 import type { Conversion, FxRates } from '../money/amounts.ts';
-import type { CurvePoint } from '../money/prices.ts';
+import type { CurvePoint, PriceBasis } from '../money/prices.ts';
 import type { OrderBook } from '../venues/order-book.ts';
 import type { ItemVariant, ItemVariants } from './catalogue.ts';
 
@@ -26,7 +26,10 @@ export interface NameStatus {
  * What one unit of each name goes for, by the last book that Steam showed this connection. It is null where
  * Steam has no market, and what was never read is missing.
  */
-export type StoredPrices = Record<string, { cents: number; currency: number } | null>;
+export type StoredPrices = Record<
+  string,
+  { cents: number; currency: number; basis: PriceBasis } | null
+>;
 
 /** The top of the first book that was read on a UTC day. */
 export interface BookDay {

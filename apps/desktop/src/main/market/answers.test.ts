@@ -288,16 +288,17 @@ describe('the portfolio', () => {
     const books = world.web.watch('order-book');
     const read = () => books.map(({ url }) => JSON.parse(url.searchParams.get('qp')!)[1]);
     setPrice(STICKER, 64_000);
-    setPrice(OTHER_STICKER, 500);
+    // What is worth more than Steam's highest price has buy orders alone.
+    world.prices.state.books[OTHER_STICKER] = { asks: [], bids: [[180_000, 1]] };
     await valuation();
     await clock.forward(5000);
     expect(read()).toEqual([expect.anything(), expect.anything(), STICKER]);
 
     const prices = () => ask({ type: 'item.prices', names: [STICKER, OTHER_STICKER, MEDAL] });
-    const first = { [STICKER]: { cents: 64_000, currency: 1 } };
+    const first = { [STICKER]: { cents: 64_000, currency: 1, basis: 'mid' } };
     expect(await prices()).toEqual(first);
     await clock.forward(5000);
-    const other = { cents: 500, currency: 1 };
+    const other = { cents: 180_000, currency: 1, basis: 'bid-only' };
     expect(await prices()).toEqual({ ...first, [OTHER_STICKER]: other, [MEDAL]: null });
   });
 
