@@ -1,4 +1,5 @@
 import type { CsfloatPastRestriction } from '../venues/csfloat.ts';
+import type { RefusedMember } from './commands.ts';
 
 export type MarketplaceConnectionStatus =
   | 'NOT_CONNECTED'
@@ -53,6 +54,8 @@ export interface CsfloatHop {
   id: string;
   accountId: string;
   state: string;
+  /** Its item was left out of a request that went on for others. An older engine host does not say. */
+  refused?: RefusedMember;
 }
 
 /** The deliveries that were made or found, and the sales for which there is none. */

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import { casketRef } from '#engine/db/work/evidence.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
@@ -244,15 +245,22 @@ test("the wait outlasts Steam's web being down, and a stop ends it", async () =>
   expect(await ended(await list(['202']))).toEqual(LISTED);
 });
 
-test('what comes out must fit into main inventory', async () => {
+test('what comes out must fit into main inventory, and what does not is told at once', async () => {
   const account = anna();
   account.items.push(...Array.from({ length: 994 }, (_, at) => steamItem(String(5000 + at), 4001)));
-  const { list, ended } = await openAnnasDesk(account);
-  expect(await ended(await list(['201', '202']))).toEqual(
-    expect.arrayContaining([
-      'CREATE DONE',
-      'CREATE FAILED: Main inventory is full; free a slot before listing from storage',
-    ]),
+  const { rig, localId, ended } = await openAnnasDesk(account);
+  const commandId = randomUUID();
+  const accountId = 'anna';
+  const answer = await rig.ask({
+    type: 'csfloat.list',
+    commandId,
+    members: ['201', '202'].map((id) => ({ accountId, localId: localId(id), priceCents: 500 })),
+  });
+  const reason = 'Main inventory is full; free a slot before listing from storage';
+  const refused = { accountId, localId: localId('202'), reason };
+  expect(answer.map((hop) => hop.refused)).toEqual([undefined, refused]);
+  expect(await ended(commandId)).toEqual(
+    expect.arrayContaining(['CREATE DONE', `CREATE FAILED: ${reason}`]),
   );
 });
 

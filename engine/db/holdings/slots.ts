@@ -70,6 +70,30 @@ export function reservedMainSlots(record: RecordConnection, accountId: string): 
   return record.statement<[object], number>(HELD_SLOTS).pluck().get({ accountId }) ?? 0;
 }
 
+const ASKED_OUT = sql`
+  SELECT COALESCE(SUM(member.quantity), 0)
+  FROM command_member AS member INDEXED BY command_member_account
+  JOIN item ON item.account_id = member.account_id AND item.local_id = member.local_id
+  WHERE member.account_id = ? AND member.state = 'PREPARED' AND member.command_id <> ?
+    AND item.location = 'CASKET'
+    AND NOT EXISTS (
+      SELECT 1 FROM work_step AS hop INDEXED BY work_step_account_local
+      WHERE hop.account_id = member.account_id AND hop.local_id = member.local_id
+        AND hop.kind = 'RETRIEVE' AND hop.state IN ${openStepStatesSql}
+    )
+`;
+
+/** Stored units that other commands than this one have still to take up, and that hold no slots yet. */
+export function slotsAskedFor(
+  record: RecordConnection,
+  accountId: string,
+  commandId: string,
+): number {
+  return (
+    record.statement<[string, string], number>(ASKED_OUT).pluck().get(accountId, commandId) ?? 0
+  );
+}
+
 const RETRIEVALS_UNDER_WAY = sql`
   SELECT COUNT(*)
   FROM action INDEXED BY action_ready

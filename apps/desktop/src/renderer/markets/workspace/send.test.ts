@@ -145,6 +145,19 @@ test('of a command that is taken, only the rows that were not free come back', a
   expect(store.read().rows).toEqual([expect.objectContaining(back)]);
 });
 
+test('what CSFloat has no room for comes back, while the rest of its request goes on', async () => {
+  const { asked, store, press } = desk(LIST_INTENT, [onCsfloat('a'), onCsfloat('b')]);
+  press();
+  const hop = { accountId: 'anna', state: 'QUEUED' };
+  const refused = { accountId: 'anna', localId: 'b', reason: 'Main inventory is full.' };
+  await asked[0]?.end(undefined, [
+    { ...hop, id: 'a' },
+    { ...hop, id: 'b', state: 'FAILED', refused },
+  ]);
+  const back = { key: 'b', state: 'refused', detail: 'Main inventory is full.', price: '23' };
+  expect(store.read().rows).toEqual([expect.objectContaining(back)]);
+});
+
 test('a refusal brings its row back also to a closed workspace, and stays in the outbox without one', async () => {
   const { asked, store, workspace, outbox, press } = desk(LIST_INTENT, [entry('a')]);
   press();

@@ -1,4 +1,5 @@
 import type { RefusedMember, SubmitAnswer } from '#shared/answers/commands.ts';
+import type { CsfloatHop } from '#shared/answers/csfloat.ts';
 import { withItemNamed } from '../../inventory/named-items.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import type { Outbox, OutboxItem } from '../../work/outbox.ts';
@@ -69,8 +70,9 @@ export function list(targets: readonly PlannedRow[], sender: Sender): void {
   }
 }
 
-/** An engine that takes a command may leave out members whose items are not free. */
+/** An engine that takes a command may leave out members whose items are not free, or find no room. */
 function leftOutBy(answer: unknown): readonly RefusedMember[] {
+  if (Array.isArray(answer)) return (answer as CsfloatHop[]).flatMap((hop) => hop.refused ?? []);
   return (answer as Partial<SubmitAnswer> | null | undefined)?.refused ?? [];
 }
 
