@@ -22,6 +22,8 @@ import { newWorldState, SandboxWorld } from './world.ts';
 const MINUTE_MS = 60_000;
 const STEP_MS = 200;
 const POLL_MS = 2000;
+/** What had reached Steam before the lid was closed is done by then. */
+const LAST_DEEDS_MS = 500;
 
 const never = () => new Promise<never>(() => {});
 
@@ -35,6 +37,8 @@ class EngineLife {
   readonly route: ReturnType<typeof engineCommandRouter>;
   private readonly closeVenues: () => Promise<void>;
   private killed = false;
+  /** Ends when the computer wakes up. */
+  private sleep: Promise<void> | undefined;
 
   constructor(
     path: string,
@@ -80,7 +84,13 @@ class EngineLife {
 
   whileAlive<Value>(work: () => Promise<Value>): Promise<Value> {
     if (this.killed) return never();
-    return work().finally(() => this.killed && never());
+    return work().finally(() => (this.killed ? never() : this.sleep));
+  }
+
+  async sleepDuring(night: () => Promise<void>): Promise<void> {
+    this.sleep = night();
+    await this.sleep;
+    this.sleep = undefined;
   }
 }
 
@@ -198,6 +208,18 @@ export class EngineRig {
     this.world.steam.opened.length = 0;
     this.life = this.beginLife();
     for (const listener of this.onRestart) listener();
+  }
+
+  /**
+   * The lid is closed for so long, and nothing of the desk runs. Steam still does what it was asked, but
+   * nobody hears of it: it forgets the clients of the account, or of all.
+   */
+  async closeLid(ms: number, accountName?: string): Promise<void> {
+    this.world.steam.forgetSleeper(accountName);
+    await this.life.sleepDuring(async () => {
+      await this.clock.forward(LAST_DEEDS_MS);
+      this.clock.shift(ms);
+    });
   }
 
   /** What the desk takes for the time. The world has a clock of its own. */

@@ -10,6 +10,8 @@ export interface Line {
   readonly game: Coordinator;
   /** The connection breaks. */
   lose(): void;
+  /** Steam ends the session of a client that is asleep, which hears of it only long after it wakes. */
+  loseUnheard(): void;
   /** Steam ends the session, and says why. */
   expel(eresult: number): void;
   /** Which game another computer plays on the account, or which one this client plays. */

@@ -74,6 +74,12 @@ export class SteamWorld {
     }
   }
 
+  /** Steam ends the sessions of the account, or of all, while their computer sleeps. */
+  forgetSleeper(accountName?: string): void {
+    const forgotten = accountName === undefined ? [...this.lines] : this.linesOf(accountName);
+    for (const line of forgotten) line.loseUnheard();
+  }
+
   /** The person takes back every sign-in of the account, as "sign out everywhere" does. */
   revokeSignIns(accountName: string): void {
     this.account(accountName).signInsFromMs = this.clock.now().getTime();

@@ -24,7 +24,7 @@ export class GcAccount {
 
   constructor(
     private readonly accountId: string,
-    private readonly pool: Pick<SteamClientPool, 'connect'>,
+    private readonly pool: Pick<SteamClientPool, 'connect' | 'giveUp'>,
     private readonly openClient: OpenCoordinatorClient,
     private readonly clock: Clock,
   ) {
@@ -57,6 +57,15 @@ export class GcAccount {
 
   live(): GcSession | null {
     return this.session?.isLive() ? this.session : null;
+  }
+
+  /** Gives the session up if its line is dead. What the game told last counts only after this. */
+  async dropUnheard(): Promise<void> {
+    const session = this.live();
+    if (!session || (await session.isHeard()) || !session.isLive()) return;
+    session.retire();
+    this.pool.giveUp(this.accountId, session.steam);
+    this.standing.note('Steam no longer answered; connecting anew');
   }
 
   private async reach(timeoutMs: number): Promise<Connected> {

@@ -24,12 +24,17 @@ import type { GcStanding } from './standing.ts';
 
 const casketMoveWaitMs = 5000;
 
+interface Reached {
+  session: GcSession;
+  standing: GcStanding;
+}
+
 /** Reads and changes what accounts own in the game. Everything it tells carries its generation. */
 export class GameCoordinatorClient implements GcPort {
   private readonly accounts = new Map<string, GcAccount>();
 
   constructor(
-    private readonly pool: Pick<SteamClientPool, 'connect'>,
+    private readonly pool: Pick<SteamClientPool, 'connect' | 'giveUp'>,
     private readonly openClient: OpenCoordinatorClient,
     private readonly clock: Clock,
   ) {}
@@ -79,7 +84,7 @@ export class GameCoordinatorClient implements GcPort {
   // ---- What the account owns ----
 
   async getInventorySnapshot(accountId: string): Promise<GcInventorySnapshot> {
-    const { session, standing } = this.live(accountId);
+    const { session, standing } = await this.heard(accountId);
     const generation = standing.nextGeneration();
     const items = session.items().filter((item) => item.casket_id === undefined);
     return { items: items.map(toGcItem), generation };
@@ -94,7 +99,7 @@ export class GameCoordinatorClient implements GcPort {
   }
 
   async listStorageUnits(accountId: string): Promise<GcStorageUnit[]> {
-    const { session, standing } = this.live(accountId);
+    const { session, standing } = await this.heard(accountId);
     return session
       .items()
       .filter(({ def_index }) => def_index === STORAGE_UNIT_DEF)
@@ -107,7 +112,7 @@ export class GameCoordinatorClient implements GcPort {
   }
 
   async getCasketContents(accountId: string, casketId: string): Promise<CasketContentsRecord> {
-    const { session, standing } = this.live(accountId);
+    const { session, standing } = await this.heard(accountId);
     const contents = () => session.contents(casketId);
     const unit = session.item(casketId);
     if (unit?.def_index !== STORAGE_UNIT_DEF) throw new Error(`Unknown storage unit ${casketId}`);
@@ -179,7 +184,13 @@ export class GameCoordinatorClient implements GcPort {
     }
   }
 
-  private live(accountId: string): { session: GcSession; standing: GcStanding } {
+  /** The live session, once Steam has answered over its line. */
+  private async heard(accountId: string): Promise<Reached> {
+    await this.accounts.get(accountId)?.dropUnheard();
+    return this.live(accountId);
+  }
+
+  private live(accountId: string): Reached {
     const account = this.accounts.get(accountId);
     const session = account?.live();
     if (account && session) return { session, standing: account.standing };

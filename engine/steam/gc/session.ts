@@ -14,6 +14,8 @@ import { type GcStanding, isLoggedInElsewhere } from './standing.ts';
 import { type Recognise, Waits } from './waits.ts';
 
 export const gcOperationTimeoutMs = 30_000;
+/** A bad line may take some seconds for an answer. */
+const PATIENCE_SECONDS = 15;
 
 /** A client at the game coordinator on one Steam client, until either is of no more use. */
 export class GcSession {
@@ -53,6 +55,25 @@ export class GcSession {
 
   isLive(): boolean {
     return this.connected && this.client.haveGCSession;
+  }
+
+  /**
+   * Whether Steam still answers over this session's line. Where the computer has slept or the network has
+   * changed, the session may be long gone, and looks as it did when the game last told something.
+   */
+  async isHeard(): Promise<boolean> {
+    const answered = new AbortController();
+    this.steam.ping().then(
+      () => answered.abort(),
+      () => {},
+    );
+    const { signal } = answered;
+    // Only seconds in which the engine ran count: a busy one has yet to read the answer that is there.
+    for (let second = 0; second < PATIENCE_SECONDS; second += 1) {
+      if (signal.aborted || !this.isLive()) break;
+      await this.clock.sleep(1000, signal);
+    }
+    return signal.aborted;
   }
 
   /**

@@ -44,6 +44,10 @@ test.each(Object.keys(libraries) as (keyof typeof libraries)[])(
   },
 );
 
+test('the connection of a Steam client can be asked whether the other end is there', () => {
+  expect(sourceOf('websocket13')).toContain('sendPing(callback) {');
+});
+
 test('an inventory that was not sent is no empty one, and none that was sent before', () => {
   const steam = openSteamClient(new SystemClock());
   const coordinator = openCoordinatorClient(steam);

@@ -4,12 +4,13 @@
 declare module 'steam-user' {
   import type { EventEmitter } from 'node:events';
   import type {
-    SteamClient,
     SteamClientEvents,
     TokenSession,
+    UnmendedClient,
   } from '#engine/steam/libraries/steam-client.ts';
 
-  interface SteamUser extends SteamClient {
+  interface SteamUser extends UnmendedClient {
+    _connection: { stream: { sendPing(answered: () => void): void } };
     _getLoginSession(): TokenSession;
     /** Absent once the connection that it was made for is lost. */
     _loginSession?: TokenSession;
@@ -23,10 +24,12 @@ declare module 'steam-user' {
       autoRelogin: boolean;
       dataDirectory: string | null;
       machineIdType: number;
+      protocol: number;
       renewRefreshTokens: boolean;
     }): SteamUser;
     prototype: SteamUser & EventEmitter<SteamClientEvents>;
     EMachineIDType: { AccountNameGenerated: number };
+    EConnectionProtocol: { WebSocket: number };
   };
   export default SteamUser;
 }

@@ -39,6 +39,7 @@ export const reliedOn: {
       sendToGC: 'call',
       getPersonas: 'call',
       getUserOwnedApps: 'call',
+      _connection: 'field',
       _doConnection: 'call',
       _handleMessage: 'call',
       _getLoginSession: 'call',

@@ -38,8 +38,8 @@ export interface TokenSession {
   getWebCookies(): Promise<string[]>;
 }
 
-/** One account's line to the Steam network. */
-export interface SteamClient extends EventEmitter<SteamClientEvents> {
+/** One account's line to the Steam network, as the library has it. */
+export interface UnmendedClient extends EventEmitter<SteamClientEvents> {
   readonly steamID: { getSteamID64(): string } | null;
   /** Blocked while another computer plays on the account, and then the game it plays. */
   readonly playingState: { blocked: boolean; appid: number };
@@ -65,6 +65,11 @@ export interface SteamClient extends EventEmitter<SteamClientEvents> {
   ): Promise<{ apps: { appid: number }[] }>;
 }
 
+export interface SteamClient extends UnmendedClient {
+  /** Ends when Steam's end of the line answers, and never where it has gone without a word. */
+  ping(): Promise<void>;
+}
+
 export type OpenSteamClient = (clock: Clock) => SteamClient;
 
 /** Steam answers within a second, or the answer was lost. */
@@ -87,6 +92,8 @@ function mendedSteamUser() {
         dataDirectory: null,
         // Steam watches over logons from computers that it has never seen.
         machineIdType: SteamUser.EMachineIDType.AccountNameGenerated,
+        // Over the other protocol nobody can ask whether Steam is still there.
+        protocol: SteamUser.EConnectionProtocol.WebSocket,
         renewRefreshTokens: true,
       });
       // Without listeners an error ends the process, and a wanted code is asked for on the console.
@@ -99,6 +106,11 @@ function mendedSteamUser() {
     override logOff(): void {
       this.isOver = true;
       super.logOff();
+    }
+
+    /** By itself the library believes only the third silence, after two minutes. */
+    ping(): Promise<void> {
+      return new Promise((answered) => this._connection.stream.sendPing(answered));
     }
 
     /**

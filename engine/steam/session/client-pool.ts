@@ -95,6 +95,12 @@ export class SteamClientPool {
     return this.signedOut.has(accountId);
   }
 
+  /** Steam has gone from the client's line without a word. The next connect opens another. */
+  giveUp(accountId: string, client: SteamClient): void {
+    const line = this.lines.get(accountId);
+    if (line?.client === client) line.retire(new Error('Steam no longer answered this client'));
+  }
+
   signOut(accountId: string): void {
     this.signedOut.add(accountId);
     this.lines.get(accountId)?.retire();

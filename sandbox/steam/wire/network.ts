@@ -14,6 +14,8 @@ const CLOSED = 0;
 const CONNECTING = 1;
 const CONNECTED = 2;
 const BINARY = 2;
+/** The library asks three times whether the other end is there, and waits for each answer. */
+const MISSED_AFTER_MS = 120_000;
 
 /** Connects the libraries to the simulated Steam from now on. Nothing of theirs leaves the machine. */
 export function connectLibraries(world: SteamWorld): void {
@@ -38,6 +40,7 @@ const DIRECTORY = `"response" { "serverlist" { "0" { ${Object.entries(ANY_SERVER
 /** The client's end of a line to a Steam server. */
 class PlayedSocket extends EventEmitter {
   state = CONNECTING;
+  private isSilent = false;
   private readonly server: SteamServer;
   private patience = new AbortController();
 
@@ -45,9 +48,10 @@ class PlayedSocket extends EventEmitter {
     super();
     this.server = new SteamServer(world, {
       tell: (message) => {
-        if (this.state === CONNECTED) this.emit('message', BINARY, message);
+        if (this.isOpen()) this.emit('message', BINARY, message);
       },
       hangUp: () => this.close(false),
+      fallSilent: () => void this.fallSilent(),
     });
     void this.connect();
   }
@@ -72,11 +76,26 @@ class PlayedSocket extends EventEmitter {
   }
 
   send(message: Buffer): void {
-    if (this.state === CONNECTED) void this.server.hear(message);
+    if (this.isOpen()) void this.server.hear(message);
+  }
+
+  sendPing(answered: () => void): void {
+    if (this.isOpen()) answered();
   }
 
   disconnect(): void {
     this.close(true);
+  }
+
+  private isOpen(): boolean {
+    return this.state === CONNECTED && !this.isSilent;
+  }
+
+  private async fallSilent(): Promise<void> {
+    this.isSilent = true;
+    this.server.close();
+    await this.world.clock.sleep(MISSED_AFTER_MS);
+    this.close(false);
   }
 
   private close(byClient: boolean): void {

@@ -20,6 +20,8 @@ interface Logon {
 interface Socket {
   tell(message: Buffer): void;
   hangUp(): void;
+  /** Nothing gets through any more, either way. */
+  fallSilent(): void;
 }
 
 export class SteamServer implements Line {
@@ -78,6 +80,10 @@ export class SteamServer implements Line {
 
   lose(): void {
     this.socket.hangUp();
+  }
+
+  loseUnheard(): void {
+    this.socket.fallSilent();
   }
 
   expel(eresult: number): void {
