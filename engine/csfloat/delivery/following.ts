@@ -1,9 +1,10 @@
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
 import { isSignedIn } from '#engine/kernel/signed-in.ts';
 import { BUYER_LEAVES_REASON } from '#shared/answers/work.ts';
-import type { Delivery } from './hops.ts';
+import { type Delivery, STEPS_OF_PRESSES } from './hops.ts';
 import {
   followedOffer,
   isCancellable,
@@ -21,6 +22,7 @@ import { isCancelAsked, SELLER_SIGNED_OUT } from './sale.ts';
 const SEND = 'CSFLOAT_SEND';
 
 const toBeSentText = 'The sale is accepted. Send its item to the buyer, or the sale fails.';
+const toBeAcceptedText = 'Accept this sale, or CSFloat cancels it.';
 
 const toConfirmText = 'Confirm the outgoing offer';
 const unreadText = 'Waiting for Steam to show its trade offers';
@@ -44,10 +46,21 @@ export async function followSignIn(delivery: Delivery): Promise<void> {
   const hop = delivery.openHop('CSFLOAT_ACCEPT') ?? delivery.openHop(SEND);
   if (hop?.reason !== SELLER_SIGNED_OUT) return;
   if (!(await isSignedIn(context, accountId))) return;
-  const toDo = hop.kind === SEND ? toBeSentText : 'Accept this sale, or CSFloat cancels it.';
   // What CSFloat or Steam had put off goes on by itself.
-  const reason = hop.state === 'QUEUED' ? toDo : null;
+  const reason = hop.state === 'QUEUED' ? toPressFor(hop) : null;
   context.steps.update(hop.id, { reason }, context.now());
+}
+
+const toPressFor = ({ kind }: StepRow): string => (kind === SEND ? toBeSentText : toBeAcceptedText);
+
+/** Its seller has said since that he cannot deliver. Should CSFloat refuse, this waits for his next press. */
+export function followGivenUp(delivery: Delivery): void {
+  if (!delivery.isGivenUp()) return;
+  const { steps, now } = delivery.context;
+  for (const hop of STEPS_OF_PRESSES.flatMap((kind) => delivery.openHop(kind) ?? [])) {
+    const goesOn = hop.state === 'RETRYING' || (hop.state === 'QUEUED' && hop.reason === null);
+    if (goesOn) steps.setState(hop.id, 'QUEUED', now(), toPressFor(hop));
+  }
 }
 
 /**

@@ -27,7 +27,12 @@ interface DeliveryTerms extends Admitted {
   tradeId: string;
   listingId: string;
   assetId: string;
+  /** On the first hop: its seller has pressed "Cannot deliver" since he last pressed for a step. */
+  isGivenUp?: boolean;
 }
+
+/** What a seller presses for. The rest follows from that. */
+export const STEPS_OF_PRESSES: readonly StepKind[] = ['CSFLOAT_ACCEPT', 'CSFLOAT_SEND'];
 
 /** The hops of one sale's delivery. It keeps no state: every question goes to the record. */
 export class Delivery {
@@ -78,6 +83,23 @@ export class Delivery {
     return isCommandStopped(this.context, this.commandId);
   }
 
+  /**
+   * Whether its seller wants no step any more that he had pressed for. It would send the item by itself
+   * after CSFloat, or a look, has failed him.
+   */
+  isGivenUp(): boolean {
+    const [first] = this.hops();
+    return first !== undefined && termsOf<DeliveryTerms>(this.context, first).isGivenUp === true;
+  }
+
+  noteGivenUp(isGivenUp: boolean): void {
+    const { steps, now } = this.context;
+    const [first] = this.hops();
+    if (first === undefined || this.isGivenUp() === isGivenUp) return;
+    const terms = { ...termsOf<DeliveryTerms>(this.context, first), isGivenUp };
+    steps.update(first.id, { params_json: JSON.stringify(terms) }, now());
+  }
+
   /** A hop is made when the delivery first needs it. */
   ensureHop(kind: StepKind): StepRow {
     const { commandId, accountId, localId, terms, context } = this;
@@ -111,7 +133,9 @@ export class Delivery {
     const { database } = this.context;
     const declaration = this.openHop('CSFLOAT_CANNOT_DELIVER');
     for (const hop of declaration ? [declaration] : this.hops()) {
-      const atMs = this.isStopped() ? null : this.stepGoesOnAtMs(hop);
+      const isWanted =
+        !this.isStopped() && !(STEPS_OF_PRESSES.includes(hop.kind) && this.isGivenUp());
+      const atMs = isWanted ? this.stepGoesOnAtMs(hop) : null;
       if (atMs !== null) return { hop, atMs };
       const action = actionOf(this.context, hop);
       if (!action) continue;

@@ -93,7 +93,7 @@ export function validateOwnership(delivery: Delivery, sale: Sale): void {
   const now = context.now();
   requireSameConnection(delivery, sale);
   requireOpenSale(delivery);
-  if (delivery.openHop('CSFLOAT_CANNOT_DELIVER')) {
+  if (delivery.openHop('CSFLOAT_CANNOT_DELIVER') || delivery.isGivenUp()) {
     throw new Error('This sale is being declared undeliverable; no offer is sent meanwhile');
   }
   if (trade.state === 'pending' && (trade.deadlineAt ?? now) <= now) {
