@@ -28,23 +28,26 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
         <Icon name={section.icon} />
         {section.label}
       </h1>
-      <span ref={badgeRef} className="page-badge" />
-      {notRefreshing && (
-        <CutShort className="hold" whole={notRefreshing}>
-          <Caption icon="pause" tone="warn">
-            {notRefreshing}
+      <div className="page-words">
+        <span ref={badgeRef} className="page-badge" />
+        {notRefreshing && (
+          <CutShort className="hold" whole={notRefreshing}>
+            <Caption icon="pause" tone="warn">
+              {notRefreshing}
+            </Caption>
+          </CutShort>
+        )}
+        {selected > 0 && (
+          <Caption icon="list-checks" tone="accent">
+            {selected.toLocaleString()} selected
           </Caption>
-        </CutShort>
-      )}
-      {selected > 0 && (
-        <Caption icon="list-checks" tone="accent">
-          {selected.toLocaleString()} selected
-        </Caption>
-      )}
-      {scope !== null && state.engine.kind !== 'gone' && (
-        <ConnectionPill summary={describeStanding(standingOf(state, scope))} />
-      )}
-      {state.engine.kind !== 'gone' && <StatusText status={state.status} />}
+        )}
+        {scope !== null && state.engine.kind !== 'gone' && (
+          <ConnectionPill summary={describeStanding(standingOf(state, scope))} />
+        )}
+        {state.engine.kind !== 'gone' && <StatusText status={state.status} />}
+        <span className="toast-room" />
+      </div>
       {/* At the end, where no other words beside them move them under the pointer. */}
       <div ref={actionsRef} className="actions" />
     </header>

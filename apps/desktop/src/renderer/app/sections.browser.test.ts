@@ -63,8 +63,6 @@ const MOST_STOPS = 60;
 test('Tab passes every section of a full desk in a few steps, and each stop is in sight', async () => {
   const page = await stage.openWindow(new StandIn(busyDesk()));
   await page.setViewport({ width: 980, height: 680 });
-  // A notification lies over the tabs of the accounts for a while.
-  await page.addStyleTag({ content: '.toasts { display: none }' });
   /** Names the stop that a person would not see; null behind the last one. */
   const stop = () =>
     page.evaluate(() => {

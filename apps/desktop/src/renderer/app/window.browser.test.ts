@@ -362,8 +362,6 @@ test('in the smallest window with the navigation pinned, no bar takes a second l
   shell.fail('refresh.now', 'Steam asked this computer to wait before it reads the market again.');
   const before = () => localStorage.setItem('kestrova.sidebar.pinned', '1');
   const page = await stage.openWindow(shell, { before });
-  // A notification lies over the tabs, and would take the press.
-  await page.addStyleTag({ content: '.toasts { display: none }' });
   await page.setViewport({ width: 980, height: 680 });
   await click(page, '.account-tab ::-p-text(north_desk)');
   await click(page, '.nav-item ::-p-text(Refresh now)');

@@ -33,7 +33,7 @@ const turnTo = (page: Page, label: string) => click(page, `.settings-rail ::-p-t
 
 async function openSettings(shell: StandIn, account?: string): Promise<Page> {
   const page = await stage.openWindow(shell);
-  // A toast would lie over the page, with a button of the same name.
+  // A toast may have a button of the same name.
   await page.addStyleTag({ content: '.toasts { display: none }' });
   await press(page, 'Pin navigation');
   await press(page, 'Settings');

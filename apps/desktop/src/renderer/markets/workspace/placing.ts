@@ -3,7 +3,7 @@ import { enterPrice } from './price-keys.ts';
 
 const SLOT = '[data-slot="listing-workspace"]';
 const FALLBACK_ANCHOR = { top: 56, right: 12 };
-const GAP = 8;
+const GAP = 2;
 
 type Place = RefObject<HTMLElement | null>;
 
@@ -14,7 +14,7 @@ export function useSlot(): Element | null {
   return slot;
 }
 
-/** Where the dock stands: under its pill, at the right edge of the account bar. */
+/** Where the dock stands: at the right edge of the account bar, and under the header, where notifications show. */
 export function usePillAnchor(pill: Place, open: boolean, slot: Element | null) {
   const [anchor, setAnchor] = useState(FALLBACK_ANCHOR);
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another slot it is another pill
@@ -22,8 +22,9 @@ export function usePillAnchor(pill: Place, open: boolean, slot: Element | null) 
     const button = pill.current;
     if (!open || !button) return;
     const side = button.closest('.account-aside') ?? button;
+    const above = document.querySelector('.page-header') ?? button;
     const measure = () => {
-      const top = Math.round(button.getBoundingClientRect().bottom + GAP);
+      const top = Math.round(above.getBoundingClientRect().bottom + GAP);
       const edge = Math.round(window.innerWidth - side.getBoundingClientRect().right);
       const right = Math.max(FALLBACK_ANCHOR.right, edge);
       setAnchor((known) => (known.top === top && known.right === right ? known : { top, right }));
@@ -31,6 +32,7 @@ export function usePillAnchor(pill: Place, open: boolean, slot: Element | null) 
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(side);
+    observer.observe(above);
     observer.observe(document.body);
     return () => observer.disconnect();
   }, [pill, open, slot]);
