@@ -96,10 +96,10 @@ function asShown(row: ItemRow): GcItem {
 export async function withDesk(
   program: string,
   measure: (desk: OpenDesk, folder: string) => Promise<void>,
-  prepare: (folder: string) => void = () => {},
+  prepare: (folder: string) => unknown = () => {},
 ) {
   const folder = mkdtempSync(join(tmpdir(), 'kestrova-bench-'));
-  prepare(folder);
+  await prepare(folder);
   const desk = await openDesk(folder, resolve(`dist/sandbox/${program}.js`));
   await measure(desk, folder);
   await desk.close();

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { percentile, print } from './figures.ts';
 import { putLargeRecord, withDesk } from './large-desk.ts';
+import { waitOf } from './wait-of.ts';
 
 // How long a trader with ten accounts, 20,000 trades and 60,000 ledger rows waits in the window:
 // from a press on a trade to its items, and from a key in "Find record" to the new list.
@@ -11,36 +12,6 @@ const PRESSES = 40;
 
 /** What is typed into each tab, key by key: the number of a record that is there. */
 const NUMBERS = { Orders: 'trader3-sell-2417', Trades: '76561199000000042', Ledger: 'event:4711' };
-
-/**
- * Times the next press or key until the page is painted with what it asked for: `arrived` matches,
- * after it has not for a while.
- */
-async function waitOf(page: Page, arrived: string, act: () => Promise<void>): Promise<number> {
-  const watch = await page.evaluateHandle((selector) => {
-    const wait = new Promise<number>((resolve) => {
-      let began = 0;
-      let asked = false;
-      for (const type of ['pointerup', 'keydown']) {
-        addEventListener(type, ({ timeStamp }) => (began ||= timeStamp), { once: true });
-      }
-      const observer = new MutationObserver(() => {
-        const isThere = document.querySelector(selector) !== null;
-        asked ||= !isThere;
-        if (!isThere || !asked) return;
-        observer.disconnect();
-        // A timer that is set within a frame fires once that frame is painted.
-        requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - began)));
-      });
-      observer.observe(document.body, { subtree: true, childList: true, attributes: true });
-    });
-    return { wait };
-  }, arrived);
-  await act();
-  const waitMs = await watch.evaluate(({ wait }) => wait);
-  await pause(200);
-  return waitMs;
-}
 
 function printWaits(what: string, waits: number[]): void {
   const median = percentile(waits, 0.5);
