@@ -52,7 +52,10 @@ async function run({
 
   const platform = await BrowserHost.start({ userData, headless: switches.headless, ...host });
   if (!platform) {
-    console.info('Kestrova is already open; its window comes forward.');
+    // From a slow disk the first one may take a minute to show its window.
+    console.info(
+      'Kestrova is already open; its window comes forward, or shows once it has started.',
+    );
     return;
   }
   const ending = await startApp({
