@@ -53,6 +53,7 @@ export function ItemsView(props: ItemsViewProps) {
           </Button>
         )}
         <ItemSearch
+          name={name}
           accountIds={accountIds}
           chips={isOpen ? NO_CHIPS : chips}
           onChips={browse}

@@ -66,7 +66,7 @@ test.each<[string, Partial<Suggestions> | null, object]>([
     { items, weapons },
     { kind: 'browse', chips: [covert, { kind: 'weapon', text: 'AWP' }] },
   ],
-  ['an item', { items }, { kind: 'open', name: 'AWP | Asiimov (Factory New)' }],
+  ['an item', { items }, { kind: 'open', name: 'AWP | Asiimov (Factory New)', hint: '' }],
   ['nothing', {}, { kind: 'refused', reason: 'No item called “awp”.' }],
   ['a failure', null, { kind: 'refused', reason: '“awp” could not be looked up. Try again.' }],
 ])('typed text whose first suggestion is %s', async (_what, answer, outcome) => {

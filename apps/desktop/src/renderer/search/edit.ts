@@ -13,6 +13,7 @@ const TELLING_FIELDS = [
   'accountId',
   'casketId',
   'accessory',
+  'wear',
 ] as const;
 
 export function addChip(chips: readonly SearchChip[], added: SearchChip): SearchChip[] {
