@@ -1,4 +1,5 @@
 import type { CollectionTile } from '#shared/answers/catalogue.ts';
+import { formatDay } from '../../lib/time/format.ts';
 import { withoutWear } from '../../lib/words/items.ts';
 import { plural } from '../../lib/words/text.ts';
 import type { SearchChip } from '../../search/chip.ts';
@@ -14,17 +15,9 @@ export function collectionLabel(name: string): string {
   return name.replace(/^The | Collection$/g, '').trim() || name;
 }
 
-// A calendar date, which no time zone may shift.
-const RELEASE_DATE = new Intl.DateTimeFormat(undefined, {
-  day: 'numeric',
-  month: 'short',
-  year: 'numeric',
-  timeZone: 'UTC',
-});
-
 export function describeCollection({ name, skins, releaseDate }: CollectionTile): string {
-  const releasedMs = Date.parse(releaseDate ?? '');
-  const released = Number.isNaN(releasedMs) ? [] : [`released ${RELEASE_DATE.format(releasedMs)}`];
+  const isKnown = !Number.isNaN(Date.parse(releaseDate ?? ''));
+  const released = releaseDate && isKnown ? [`released ${formatDay(releaseDate)}`] : [];
   return [name, plural(skins, 'item'), ...released].join(' · ');
 }
 
