@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync } fro
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'vite';
+import { deskParts, filesBelow, noteBuilt, sourcesNow } from './built.js';
 import { buildFirstCopy } from './catalogue.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -103,8 +104,6 @@ function buildWindow(outDir, alias = []) {
   });
 }
 
-export const deskParts = ['shell', 'bridges', 'window', 'catalogue'];
-
 /**
  * Puts each file in its place by renaming it, so that a desk which opens meanwhile finds every one
  * whole. What the new build no longer has goes; the topmost folder holds more than the build.
@@ -143,11 +142,15 @@ export async function buildDesk(names = deskParts, { into = join(root, 'dist'), 
   // Whoever has had Vite load a module finds "development" here, and React would be built slow.
   process.env.NODE_ENV = 'production';
   removeLeftovers(into);
+  // What changes while it is being built may have come too late.
+  const sources = sourcesNow();
   // Beside the old build, so that the source maps name the same paths from both.
   const fresh = mkdtempSync(`${into}-building-`);
   try {
     await Promise.all(names.map((name) => parts[name](fresh, version)));
+    const files = filesBelow(fresh);
     moveFiles(fresh, into);
+    if (!version) noteBuilt(into, names, sources, files);
   } finally {
     rmSync(fresh, { recursive: true, force: true });
   }

@@ -16,6 +16,7 @@ import {
 } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { parseArgs } from 'node:util';
+import { deskParts } from './built.js';
 import { root, setUp, stop } from './setup.js';
 
 /** What the build has taken into its own files. */
@@ -89,7 +90,7 @@ const key = readKey(switches.key);
 await setUp();
 const { runnerImport } = await import('vite');
 const { create } = await import('tar');
-const { buildDesk, deskParts } = await import('./build.js');
+const { buildDesk } = await import('./build.js');
 const load = async (name) => {
   const file = join(root, `apps/desktop/src/main/release/${name}.ts`);
   return (await runnerImport(file, { configFile: false, root })).module;

@@ -1,15 +1,21 @@
-// `npm start`: installs what is missing, builds, and opens the desk.
+// `npm start`: installs what is missing, builds what has changed, and opens the desk.
 // `npm run sandbox`: the same over a simulated Steam and CSFloat, with accounts to sign in to.
 // `npm run sandbox -- --host`: and a remote engine host to connect to.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
+import { deskParts, isBuilt } from './built.js';
 import { root, setUp } from './setup.js';
 
 const inSandbox = process.argv[2] === 'sandbox';
 
 await setUp();
-const { buildDesk, deskParts } = await import('./build.js');
-await buildDesk(inSandbox ? [...deskParts, 'sandbox'] : deskParts);
+const outdated = [deskParts, ...(inSandbox ? [['sandbox']] : [])].filter(
+  (parts) => !isBuilt(join(root, 'dist'), parts),
+);
+if (outdated.length > 0) {
+  const { buildDesk } = await import('./build.js');
+  await Promise.all(outdated.map((parts) => buildDesk(parts)));
+}
 
 const command = inSandbox
   ? [
@@ -19,7 +25,9 @@ const command = inSandbox
       ...process.argv.slice(3).filter((word) => word !== '--host'),
     ]
   : [join(root, 'dist/main.js'), ...process.argv.slice(2)];
-const desk = spawn(process.execPath, command, { stdio: 'inherit' });
+// Whoever has had Vite load a module finds "development" here.
+const env = { ...process.env, NODE_ENV: 'production' };
+const desk = spawn(process.execPath, command, { stdio: 'inherit', env });
 if (inSandbox && process.argv.includes('--host')) {
   const program = join(root, 'dist/sandbox/sandbox-host.js');
   const host = spawn(process.execPath, [program], { stdio: 'inherit' });

@@ -2,7 +2,8 @@
 // A name without a slash stands for a kind of bench file: `bench` for every bench/*.bench.ts.
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { buildDesk, buildPrograms, deskParts } from './build.js';
+import { buildDesk, buildPrograms } from './build.js';
+import { deskParts } from './built.js';
 import { root, run } from './setup.js';
 
 const [wanted, ...args] = process.argv.slice(2);
