@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RATION_SPENT, type RefreshStatus } from '#shared/answers/refresh.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import { REST_MS } from '../lib/merged.ts';
 import { formatClock } from '../lib/time/format.ts';
 import { accountEntry, deskOf, holdings, steamConnection } from '../testing/fixtures.ts';
 import { StandIn } from '../testing/stand-in.ts';
@@ -337,11 +338,12 @@ test('a poll that was under way does not undo what an account has just answered'
 
 test('a burst of notices is followed by two reads at most, and a new name by a new list', async () => {
   const { shell } = await openDesk(['a']);
+  await vi.advanceTimersByTimeAsync(REST_MS);
   shell.commands.length = 0;
   shell.delay('portfolio.read', 100);
   for (let count = 0; count < 20; count += 1) shell.notify('a', 'gc-inventory');
   shell.notify('market', 'market');
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(3 * REST_MS);
   expect(shell.sent('portfolio.read')).toHaveLength(2);
   expect(shell.sent('accounts.list')).toHaveLength(0);
   shell.notify('a', 'steam-persona');
@@ -366,10 +368,10 @@ test('a notice has its account read, and those that could not be read before', a
   cents = 2;
   shell.fail('portfolio.read', 'The record is busy.', 1);
   shell.notify('b', 'steam-wallet');
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(REST_MS);
   expect(shown()).toEqual([1, 1, 1]);
   shell.notify('c', 'gc-inventory');
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(REST_MS);
   expect(shown()).toEqual([1, 2, 2]);
   expect(shell.sent('marketplace.status').map(({ accountId }) => accountId)).toEqual([
     ...'abc',

@@ -9,7 +9,7 @@ import type { BackTarget } from '../items/items-view.tsx';
 import { ResponseDeadlineError, withDeadline } from '../lib/deadline.ts';
 import { engine, listAccountsWhenReady } from '../lib/engine.ts';
 import type { VenueId } from '../lib/marketplaces.ts';
-import { merged } from '../lib/merged.ts';
+import { merged, REST_MS } from '../lib/merged.ts';
 import { refreshCurrency } from '../lib/money/currency.ts';
 import { noteWalletSteps } from '../lib/money/fee-terms.ts';
 import {
@@ -64,7 +64,7 @@ export class Desk extends DeskStore {
       for (const accountId of accountIds) this.#changed.add(accountId);
       this.#tellUnread(error);
     }
-  });
+  }, REST_MS);
   /** The last account that was on screen. */
   #lastAccount: string | null = null;
   #poll: ReturnType<typeof setInterval> | undefined;

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { InventoryPage, StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { StalePage } from '#shared/answers/page.ts';
 import { engine, invoke, onChange } from '../lib/engine.ts';
-import { merged } from '../lib/merged.ts';
+import { merged, REST_MS } from '../lib/merged.ts';
 import { useNewest } from '../lib/use-newest.ts';
 import { readStorageUnits } from './read-units.ts';
 
@@ -132,7 +132,7 @@ export function useChangedSince(
       if (!shown) return;
       const now = await shown.readState(shown.accountIds);
       if (latest.current === read) setIsOld(now !== shown.state);
-    });
+    }, REST_MS);
     return engine.subscribeToChanges((notice) => {
       if (accountIds.includes(notice.accountId)) compare();
     });

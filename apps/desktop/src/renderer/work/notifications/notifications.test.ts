@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { NotificationsState } from '#shared/answers/settings-schemas.ts';
 import { type Fact, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
+import { REST_MS } from '../../lib/merged.ts';
 import { accountEntry, deskOf, marketplaceStatus } from '../../testing/fixtures.ts';
 import { StandIn, type StandInAnswers } from '../../testing/stand-in.ts';
 import { releaseStatus, workRow } from '../../testing/work.ts';
@@ -155,7 +156,7 @@ test('facts are read of the accounts that something was heard of, whatever it wa
   shell.commands.length = 0;
   shell.notify('b', 'steam-market');
   shell.notify('c', 'steam-trade-history');
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(REST_MS);
   expect(shell.sent('facts.since').map(({ accountId }) => accountId)).toEqual(['b', 'c']);
 });
 
@@ -183,7 +184,7 @@ test('each fact is told once, across windows, and none from before the first loo
   const first = await produce(answers);
   const notice = () => {
     for (let count = 0; count < 3; count += 1) first.shell.notify('a', 'steam-trade-history');
-    return vi.advanceTimersByTimeAsync(0);
+    return vi.advanceTimersByTimeAsync(REST_MS);
   };
   breaksOff = false;
   await notice();
