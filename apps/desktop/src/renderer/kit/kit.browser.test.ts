@@ -109,6 +109,16 @@ test('a name too long for its tile keeps the phase that decides its price', asyn
   expect(shown).toBeLessThan(Number(edge));
 });
 
+test('what stickers add to a price is read in a narrow panel too', async () => {
+  const page = await stage.openScene('kit');
+  const beyond = await page.$eval('.applied', (list) => {
+    const applied = list as HTMLElement;
+    applied.style.width = '190px';
+    return applied.scrollWidth - applied.clientWidth;
+  });
+  expect(beyond).toBe(0);
+});
+
 test('a picture that never loads ends as such, also where another stood in for it', async () => {
   const page = await stage.openScene('kit');
   await page.waitForSelector('[data-lost] [aria-label="Image unavailable"]');
