@@ -3,7 +3,7 @@ import { enterPrice } from './price-keys.ts';
 
 const SLOT = '[data-slot="listing-workspace"]';
 const FALLBACK_ANCHOR = { top: 56, right: 12 };
-const GAP = 2;
+const GAP = 8;
 
 type Place = RefObject<HTMLElement | null>;
 
@@ -14,7 +14,7 @@ export function useSlot(): Element | null {
   return slot;
 }
 
-/** Where the dock stands: at the right edge of the account bar, and under the header, where notifications show. */
+/** Where the dock stands: at the right edge of the account bar, and under the line in which notifications show. */
 export function usePillAnchor(pill: Place, open: boolean, slot: Element | null) {
   const [anchor, setAnchor] = useState(FALLBACK_ANCHOR);
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another slot it is another pill
@@ -22,7 +22,7 @@ export function usePillAnchor(pill: Place, open: boolean, slot: Element | null) 
     const button = pill.current;
     if (!open || !button) return;
     const side = button.closest('.account-aside') ?? button;
-    const above = document.querySelector('.page-header') ?? button;
+    const above = document.querySelector('.page-words') ?? button;
     const measure = () => {
       const top = Math.round(above.getBoundingClientRect().bottom + GAP);
       const edge = Math.round(window.innerWidth - side.getBoundingClientRect().right);
