@@ -53,7 +53,7 @@ const LAST_PRICE = `
   FROM work_step
   WHERE account_id = ? AND params_json ->> '$.assetId' = ?
     AND kind IN ('CSFLOAT_CREATE', 'CSFLOAT_REPRICE')
-    AND NOT (state = 'FAILED' AND action_id IS NULL AND updated_at = created_at)
+    AND params_json ->> '$.isRefused' IS NULL
   ORDER BY rowid DESC LIMIT 1`;
 
 interface LastPrice {

@@ -19,22 +19,27 @@ interface Wish {
 }
 
 /**
- * Why an item may end elsewhere: people have done otherwise or asked for a price that cannot be had, or a
- * venue's answers were lost too often.
+ * Why an item may end elsewhere: people have done otherwise or asked for a price that cannot be had, a
+ * venue's answers were lost too often, or a buyer was quicker than the correction of a price.
  */
 const EXCUSES =
-  /was not confirmed|not sent since; ask again|is listed on the Steam market|turned down by|after \d attempts|so nothing was listed|before you changed it|is not back in the inventory yet|has left the account or was changed|free to be sent again|asset changed|Connection changed|press again|[Tt]he wallet is now in|Steam rounds prices/;
+  /was not confirmed|not sent since; ask again|is listed on the Steam market|turned down by|is owed to a CSFloat buyer|is promised to|is committed to CSFloat listing|after \d attempts|so nothing was listed|before you changed it|is not back in the inventory yet|has left the account or was changed|free to be sent again|asset changed|Connection changed|press again|[Tt]he wallet is now in|Steam rounds prices/;
 
-/** How the desk says that a command ended for one item. What it refused at once, it never took on. */
+/**
+ * How the desk says that a command ended for one item. What it refused at once, it never took on; a transfer
+ * may also leave an item out later.
+ */
 const ENDED = `
   SELECT CASE
     WHEN command.state = 'REJECTED' THEN 'refused'
+    WHEN command.kind <> 'ACCOUNT_TRANSFER' AND member.state = 'REJECTED'
+      AND member.input_json ->> '$.refusal' <> '${SUPERSEDED_REASON}' THEN 'refused'
     WHEN command.state = 'STOPPED' OR member.state IN ('STOPPED', 'SOLD') THEN 'stopped'
     ELSE COALESCE(
       member.input_json ->> '$.refusal',
       (SELECT CASE
           WHEN hop.state = 'STOPPED' THEN 'stopped'
-          WHEN hop.action_id IS NULL AND hop.updated_at = hop.created_at THEN 'refused'
+          WHEN hop.params_json ->> '$.isRefused' THEN 'refused'
           ELSE COALESCE(hop.reason, action.error, 'without a reason') END
         FROM work_step AS hop LEFT JOIN action ON action.id = hop.action_id
         WHERE hop.command_id = command.id AND hop.account_id = @accountId
