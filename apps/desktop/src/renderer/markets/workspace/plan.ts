@@ -28,6 +28,11 @@ export type RowPlan =
 const PRICE: RowPlan = { kind: 'price', release: false };
 const UNCHANGED: RowPlan = { kind: 'unchanged' };
 const UNPRICED: RowPlan = { kind: 'unpriced' };
+/** The engine may know the wallet a moment before the window does, and would take the price for its money. */
+const IN_NO_MONEY: RowPlan = {
+  kind: 'blocked',
+  why: 'The wallet currency of this account is not known yet, so nobody can tell what this price is in.',
+};
 
 export interface PlanInput {
   chosen: WorkspaceRow['listingStrategy'];
@@ -91,7 +96,7 @@ export function planOf(row: WorkspaceRow, wallets: Wallets, view: StrategyView):
     changed: priceOf(row, currency) !== null,
     buyerCents: listCents !== null && quote ? quote.buyerCents : null,
   });
-  return { row, currency, plan };
+  return { row, currency, plan: plan.kind === 'price' && currency === null ? IN_NO_MONEY : plan };
 }
 
 export function sends({ kind }: RowPlan): boolean {
