@@ -79,6 +79,20 @@ export function standingOf(row: ListingRow): LabelEntry {
   return isAuction && state === 'listed' ? AUCTION : listingState(venue, state);
 }
 
+/** Taken off, though its venue may go on showing it for a while. */
+const TAKEN_OFF: ReadonlySet<string | null> = new Set([
+  'TO_DECLINE',
+  'TO_IGNORE_BY_EMAIL',
+  'delisted',
+  'cancelled',
+  'refunded',
+]);
+
+/** Whether nothing else can be done with its item on a market. */
+export function holdsItem({ state }: Pick<ListingRow, 'state'>): boolean {
+  return !TAKEN_OFF.has(state);
+}
+
 export function notYetListed(row: ListingRow): boolean {
   return row.venue === 'STEAM' && row.awaitingConfirmation === 1;
 }

@@ -16,12 +16,13 @@ export interface DockCounts {
 export function countRows(rows: readonly PlannedRow[], noun: string): DockCounts {
   const sendable = rows.filter(({ plan }) => sends(plan));
   const priceRows = sendable.filter(({ plan }) => plan.kind === 'price');
+  const listed = rows.filter(({ plan }) => plan.kind === 'listed').length;
   const unchanged = rows.filter(({ plan }) => plan.kind === 'unchanged').length;
-  const unpriced = rows.length - sendable.length - unchanged;
+  const unpriced = rows.length - sendable.length - listed - unchanged;
   const refused = rows.filter(({ row }) => row.state === 'refused').length;
   const summary = [
     `${plural(rows.length, noun)} staged`,
-    ...Object.entries({ refused, unchanged, unpriced })
+    ...Object.entries({ refused, listed, unchanged, unpriced })
       .filter(([, count]) => count > 0)
       .map(([word, count]) => `${count.toLocaleString()} ${word}`),
   ].join(' · ');

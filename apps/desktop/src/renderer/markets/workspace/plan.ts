@@ -1,6 +1,8 @@
 import type { GlyphName } from '../../kit/icon.tsx';
-import { VENUE_NAME, type VenueId } from '../../lib/marketplaces.ts';
+import { listedOnTitle, VENUE_ID, VENUE_NAME, type VenueId } from '../../lib/marketplaces.ts';
+import { formatAmount } from '../../lib/money/format.ts';
 import { formatCountdown } from '../../work/words.ts';
+import type { ListingRow } from '../listings/listing.ts';
 import type { HeldSend, WorkspaceEntry } from './entry.ts';
 import {
   type CurrentStrategy,
@@ -22,6 +24,8 @@ export type RowPlan =
   | { kind: 'assign'; strategy: string }
   | { kind: 'unchanged' }
   | { kind: 'unpriced' }
+  /** The item has been listed since it was staged. */
+  | { kind: 'listed'; listings: readonly ListingRow[] }
   | { kind: 'blocked'; why: string };
 
 // The same objects each time, so that a key typed into one row draws no other row anew.
@@ -80,8 +84,15 @@ export interface PlannedRow {
   plan: RowPlan;
 }
 
-export function planOf(row: WorkspaceRow, wallets: Wallets, view: StrategyView): PlannedRow {
+export function planOf(
+  row: WorkspaceRow,
+  wallets: Wallets,
+  view: StrategyView,
+  listed?: RowPlan,
+): PlannedRow {
   const currency = currencyOfRow(row, wallets);
+  // A staged listing is there to be repriced.
+  if (listed && !row.entry.listing) return { row, currency, plan: listed };
   const { isReading, current, options } = strategyOf(row, view);
   if (isReading) {
     return { row, currency, plan: { kind: 'blocked', why: 'Reading its listing strategy.' } };
@@ -155,6 +166,18 @@ export function chipOfPlan(
             `It is under ${current?.label ?? 'a strategy'}, which lets it go first. Then it is listed at the price typed, and nothing reprices it.`,
           )
         : null;
+    case 'listed': {
+      const venues = plan.listings.map(({ venue }) => VENUE_ID[venue]);
+      const amounts = plan.listings.map(({ buyerPriceCents: cents, currency }) =>
+        formatAmount(cents, currency),
+      );
+      return {
+        icon: 'tag',
+        tone: 'warn',
+        short: listedOnTitle(venues),
+        text: `It has been listed since it was staged, at ${amounts.join(' and ')}. Once that listing is taken off, it can be listed from here.`,
+      };
+    }
     case 'unchanged':
     case 'unpriced':
       return null;

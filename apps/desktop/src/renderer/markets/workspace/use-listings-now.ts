@@ -1,38 +1,46 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { merged } from '../../lib/merged.ts';
 import { useNewest } from '../../lib/use-newest.ts';
 import { itemIsBusy } from '../../lib/words/work.ts';
 import { useOpenWork } from '../../work/provider.tsx';
 import { readHoldingListings } from '../listings/holding-listings.ts';
-import { type ListingRow, listingKey, onListingsChange } from '../listings/listing.ts';
+import { holdsItem, type ListingRow, onListingsChange } from '../listings/listing.ts';
 import { stageListing } from './entry.ts';
 import { keysWithPriceAsked } from './new-price.ts';
+import type { RowPlan } from './plan.ts';
 import { accountsOutOfView, type Wallets } from './pricing.ts';
 import { isShown } from './staged-row.ts';
 import type { WorkspaceHandle } from './use-workspace.ts';
 
+type ListingsByRow = ReadonlyMap<string, readonly ListingRow[]>;
+
+const NONE: ListingsByRow = new Map();
+
 function questionOf({ state }: WorkspaceHandle) {
-  return state.rows.filter(isShown).flatMap(({ entry: { listing } }) => {
-    if (!listing?.localId) return [];
-    const { accountId, localId, assetId } = listing;
-    return { key: listingKey(listing), accountId, localId, assetId };
+  return state.rows.filter(isShown).flatMap(({ key, entry }) => {
+    const { accountId, localId, listing, row } = entry;
+    return localId ? { key, accountId, localId, assetId: (listing ?? row)?.assetId ?? null } : [];
   });
 }
 
 /**
  * Keeps what staged listings are listed at as it is now, and whether that is about to change: only so can the
- * dock tell a price that changes nothing from one that is put back.
+ * dock tell a price that changes nothing from one that is put back. Answers the plans of the items that have
+ * been listed since they were staged, by whomever.
  */
-export function useListingsNow(workspace: WorkspaceHandle, wallets: Wallets): void {
+export function useListingsNow(
+  workspace: WorkspaceHandle,
+  wallets: Wallets,
+): ReadonlyMap<string, RowPlan> {
   const { dispatch } = workspace;
-  const [listings, setListings] = useState<readonly ListingRow[]>([]);
+  const [byRow, setByRow] = useState(NONE);
   const asked = JSON.stringify(questionOf(workspace));
   useNewest([asked], (whileNewest) => {
     const question: ReturnType<typeof questionOf> = JSON.parse(asked);
-    if (question.length === 0) return;
+    if (question.length === 0) return setByRow(NONE);
     const take = whileNewest(({ byHolding }: Awaited<ReturnType<typeof readHoldingListings>>) => {
       // After a failure the last word stands.
-      if (byHolding) setListings([...byHolding.values()].flat());
+      if (byHolding) setByRow(byHolding);
     });
     const read = merged(() => readHoldingListings(question).then(take));
     read();
@@ -44,9 +52,19 @@ export function useListingsNow(workspace: WorkspaceHandle, wallets: Wallets): vo
     const pricedKeys = keysWithPriceAsked(work);
     // Work is known only of the accounts in view. For the others the engine has the last word.
     const hidden = accountsOutOfView(wallets);
-    const entries = listings.map((listing) =>
-      stageListing(listing, itemIsBusy(pricedKeys, listing) || hidden.has(listing.accountId)),
-    );
+    const entries = [...byRow.values()]
+      .flat()
+      .map((listing) =>
+        stageListing(listing, itemIsBusy(pricedKeys, listing) || hidden.has(listing.accountId)),
+      );
     if (entries.length > 0) dispatch({ kind: 'listed', entries });
-  }, [listings, work, wallets, dispatch]);
+  }, [byRow, work, wallets, dispatch]);
+  return useMemo(() => {
+    const held = [...byRow].map(([key, all]) => [key, all.filter(holdsItem)] as const);
+    return new Map(
+      held.flatMap(([key, listings]) =>
+        listings.length > 0 ? [[key, { kind: 'listed', listings }]] : [],
+      ),
+    );
+  }, [byRow]);
 }

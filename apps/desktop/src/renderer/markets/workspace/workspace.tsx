@@ -60,9 +60,10 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
   );
   const isOpen = isUnfolded(state);
   const view = useListingStrategyView(viewed, isOpen);
+  const listed = useListingsNow(workspace, accounts);
   const planned = useMemo(
-    () => shown.map((row) => planOf(row, accounts, view)),
-    [shown, accounts, view],
+    () => shown.map((row) => planOf(row, accounts, view, listed.get(row.key))),
+    [shown, accounts, view, listed],
   );
   const books = useOrderBooks(
     viewed.flatMap(({ entry: { accountId, marketHashName: name } }) =>
@@ -71,7 +72,6 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
     state.open,
   );
   const market = useMarketPricing(workspace, books, accounts);
-  useListingsNow(workspace, accounts);
   const outbox = useOutbox();
   const send = useLatest((rows: readonly PlannedRow[]) =>
     list(rows, { workspace, outbox, view, strategies }),
