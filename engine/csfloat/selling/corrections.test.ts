@@ -203,6 +203,7 @@ test.each([
   ['another price was asked for', [], 0],
   ['another price was refused beside an item that could be listed', [90_000], 0],
   ['the item was listed on Steam', [], 1],
+  ['it was listed on Steam, and refused here beside an item that could be listed', [900], 1],
 ])(
   'of a listing that CSFloat leaves out of its lists for minutes is left what is wanted, where %s',
   async (since, left, onSteam) => {
@@ -233,6 +234,8 @@ test.each([
       await rig.ask({ type: 'command.submit', commandId, kind: 'LIST', members });
       await rig.until(() => market.listings('anna').length === 1);
     }
+    if (since.includes('on Steam, and refused'))
+      expect(hops(await list(['101', '102'], 900))[0]).toContain('Steam');
     web.onChange = () => {};
     account.leftOut = [];
     await rig.clock.forward(30 * MINUTE_MS);

@@ -178,10 +178,13 @@ export function judgeLeftOutListings(context: CsfloatContext, accountId: string)
     },
     isOvertaken(hop) {
       const localId = hop.local_id ?? '';
-      const [newest] = steps.stepsFor(accountId, localId);
-      const centsOf = (one: StepRow) => listingTermsOf(context, one).priceCents;
+      const wishes = steps.stepsFor(accountId, localId);
+      const termsOf = (one: StepRow) => listingTermsOf(context, one);
+      const lastPriced = wishes.find(({ kind }) => kind === hop.kind) ?? hop;
       // Whoever asked for another price does not want this one, also where the other was refused.
-      if (newest?.kind === hop.kind) return centsOf(newest) !== centsOf(hop);
+      if (termsOf(lastPriced).priceCents !== termsOf(hop).priceCents) return true;
+      const newest = wishes.find((one) => !termsOf(one).isRefused);
+      if (newest?.kind === hop.kind) return false;
       return takenMeanwhile(database, hop.command_id, { accountId, localId }) === 'replaced';
     },
     judge,
