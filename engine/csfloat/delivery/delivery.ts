@@ -120,13 +120,20 @@ export class CsfloatDeliveryService {
     return commandId;
   }
 
+  /**
+   * A seller presses for the next step of each of these sales, or deliveries. It is noted before anything is
+   * read: by the time of that step he may have said that he cannot deliver.
+   */
+  notePresses(accountId: string, ids: readonly string[]): void {
+    const { context } = this;
+    for (const id of ids)
+      Delivery.find(context, context.ledger.deliveryOf(accountId, id) ?? id)?.notePress();
+  }
+
   /** One step. */
   async advance(operationId: string): Promise<void> {
     const delivery = this.known(operationId);
-    await this.undisturbed(delivery, () => {
-      notePress(delivery);
-      return this.step(delivery);
-    });
+    await this.undisturbed(delivery, () => this.step(delivery));
     this.schedule(delivery.accountId);
   }
 
@@ -183,7 +190,6 @@ export class CsfloatDeliveryService {
         const delivery = this.known(commandId);
         const stored = context.ledger.trade(accountId, delivery.terms.tradeId);
         if (stored?.state_word !== 'queued' || wasRefusedInBulk(delivery)) continue;
-        notePress(delivery);
         await blocking(delivery, async () => {
           const sale = await this.review(delivery);
           const action = sale?.trade.state === 'queued' && readyAcceptance(delivery, sale);
@@ -210,7 +216,7 @@ export class CsfloatDeliveryService {
   async cannotDeliver(operationId: string): Promise<void> {
     const delivery = this.known(operationId);
     // At once, as an earlier press may have the account busy.
-    delivery.noteGivenUp(true);
+    delivery.giveUp();
     this.schedule(delivery.accountId);
     await this.context.locks.run(delivery.accountId, async () => {
       if (endOfSale(delivery)) throw new Error('This delivery has already ended');
@@ -352,11 +358,6 @@ export class CsfloatDeliveryService {
     if (delivery === undefined) throw new Error('Unknown CSFloat delivery');
     return delivery;
   }
-}
-
-/** As long as CSFloat may still end the sale, a press for another step changes nothing. */
-function notePress(delivery: Delivery): void {
-  if (!delivery.openHop('CSFLOAT_CANNOT_DELIVER')) delivery.noteGivenUp(false);
 }
 
 /** What stands in its way is written on the delivery, and not thrown. */

@@ -15,7 +15,7 @@ import {
   offersShown,
   otherSalesIn,
 } from './offers.ts';
-import { isCancelAsked, SELLER_SIGNED_OUT } from './sale.ts';
+import { BEING_DECLARED, isCancelAsked, SELLER_SIGNED_OUT } from './sale.ts';
 
 // What the send hop tells its seller while an accepted sale is open, whoever sent the offer.
 
@@ -58,8 +58,9 @@ export function followGivenUp(delivery: Delivery): void {
   if (!delivery.isGivenUp()) return;
   const { steps, now } = delivery.context;
   for (const hop of STEPS_OF_PRESSES.flatMap((kind) => delivery.openHop(kind) ?? [])) {
-    const goesOn = hop.state === 'RETRYING' || (hop.state === 'QUEUED' && hop.reason === null);
-    if (goesOn) steps.setState(hop.id, 'QUEUED', now(), toPressFor(hop));
+    const isUntold = hop.reason === null || hop.reason === BEING_DECLARED;
+    if (hop.state === 'RETRYING' || (hop.state === 'QUEUED' && isUntold))
+      steps.setState(hop.id, 'QUEUED', now(), toPressFor(hop));
   }
 }
 

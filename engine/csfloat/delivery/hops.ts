@@ -92,10 +92,28 @@ export class Delivery {
     return first !== undefined && termsOf<DeliveryTerms>(this.context, first).isGivenUp === true;
   }
 
-  noteGivenUp(isGivenUp: boolean): void {
+  giveUp(): void {
+    this.noteGivenUp(true);
+  }
+
+  /** Its seller presses for a step. As long as CSFloat may still end the sale, that changes nothing. */
+  notePress(): void {
+    if (!this.isGivenUp() || this.openHop('CSFLOAT_CANNOT_DELIVER')) return;
+    const { database, steps, now } = this.context;
+    database.transaction(() => {
+      this.noteGivenUp(false);
+      // What CSFloat or Steam had put off goes on by itself again.
+      for (const kind of STEPS_OF_PRESSES) {
+        const hop = this.openHop(kind);
+        if (hop && this.isWaitingOut(kind)) steps.setState(hop.id, 'RETRYING', now());
+      }
+    });
+  }
+
+  private noteGivenUp(isGivenUp: boolean): void {
     const { steps, now } = this.context;
     const [first] = this.hops();
-    if (first === undefined || this.isGivenUp() === isGivenUp) return;
+    if (first === undefined) return;
     const terms = { ...termsOf<DeliveryTerms>(this.context, first), isGivenUp };
     steps.update(first.id, { params_json: JSON.stringify(terms) }, now());
   }

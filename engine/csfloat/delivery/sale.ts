@@ -12,6 +12,9 @@ import { isInventoryKnown, isSeenTradable } from '../item-checks.ts';
 import type { Delivery } from './hops.ts';
 
 export const SELLER_SIGNED_OUT = 'Sign in to the seller Steam account';
+/** Only while that is so: should CSFloat refuse, the next press counts. */
+export const BEING_DECLARED =
+  'This sale is being declared undeliverable; no offer is sent meanwhile';
 const UNTOLD_SALE = 'Refresh the exact seller trade before proceeding';
 
 /** A sale as CSFloat has just shown it. It lasts for one press. */
@@ -94,7 +97,7 @@ export function validateOwnership(delivery: Delivery, sale: Sale): void {
   requireSameConnection(delivery, sale);
   requireOpenSale(delivery);
   if (delivery.openHop('CSFLOAT_CANNOT_DELIVER') || delivery.isGivenUp()) {
-    throw new Error('This sale is being declared undeliverable; no offer is sent meanwhile');
+    throw new Error(BEING_DECLARED);
   }
   if (trade.state === 'pending' && (trade.deadlineAt ?? now) <= now) {
     throw new Error('The CSFloat send deadline is missing or has elapsed');

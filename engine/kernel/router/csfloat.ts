@@ -172,12 +172,17 @@ export function deliveryHandlers(
 
   return {
     'csfloat.deliver': async ({ accountId, commandId, tradeId }) => {
+      csfloatDelivery.notePresses(accountId, [tradeId]);
       await ensureGcSessionUnlessAway(services, context, accountId);
       await csfloatDelivery.readEvidence(accountId);
       await csfloatDelivery.advance(csfloatDelivery.queue(accountId, commandId, tradeId).id);
       return null;
     },
     'csfloat.deliverMany': async ({ accountId, deliveries }) => {
+      csfloatDelivery.notePresses(
+        accountId,
+        deliveries.map(({ tradeId }) => tradeId),
+      );
       await ensureGcSessionUnlessAway(services, context, accountId);
       await csfloatDelivery.readEvidence(accountId);
       const queued: string[] = [];
@@ -197,6 +202,7 @@ export function deliveryHandlers(
     },
     'csfloat.deliveryRefresh': async ({ accountId, operationId }) => {
       requireOwn(accountId, operationId);
+      csfloatDelivery.notePresses(accountId, [operationId]);
       await csfloatDelivery.readEvidence(accountId);
       await csfloatDelivery.advance(operationId);
       return null;
