@@ -4,7 +4,7 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { deskParts, isBuilt } from './built.js';
-import { root, setUp } from './setup.js';
+import { requireBrowser, root, setUp } from './setup.js';
 
 const inSandbox = process.argv[2] === 'sandbox';
 
@@ -13,6 +13,7 @@ const outdated = [deskParts, ...(inSandbox ? [['sandbox']] : [])].filter(
   (parts) => !isBuilt(join(root, 'dist'), parts),
 );
 if (outdated.length > 0) {
+  await requireBrowser();
   const { buildDesk } = await import('./build.js');
   await Promise.all(outdated.map((parts) => buildDesk(parts)));
 }

@@ -131,7 +131,8 @@ function installFromDebian(names) {
   run('apt-get', ['install', '-q', '-y', '--no-install-recommends', ...names], quiet);
 }
 
-async function requireBrowser() {
+/** Loads the builder, which takes a second. A desk that is started without a browser says so itself. */
+export async function requireBrowser() {
   const { runnerImport } = await import('vite');
   const { module } = await runnerImport(join(root, 'apps/desktop/src/platform/browsers.ts'), {
     configFile: false,
@@ -226,11 +227,11 @@ export async function setUp() {
   await installPackages();
   requireSqlite();
   endTurn();
-  await requireBrowser();
 }
 
 export async function setUpTests() {
   await setUp();
+  await requireBrowser();
   if (process.platform !== 'linux') return;
   if (missingTestTools().length > 0) installFromDebian(missingTestTools());
   const missing = missingTestTools();
