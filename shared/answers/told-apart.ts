@@ -23,5 +23,7 @@ export const FAMILY_VIEW_ON =
   'Family View is on for this account. Turn it off, or unlock the Community in Steam.';
 /** Steam says that there is no wallet to read. */
 export const NO_WALLET = 'has no Steam wallet';
+/** A price would go out in whatever money the wallet turns out to be in. */
+export const NO_WALLET_TO_SELL = `Steam says that this account ${NO_WALLET} yet, so nobody can tell what a price there is in. Add funds to it on Steam, then refresh here.`;
 /** What the engine's process is called, wherever it is away. */
 export const ENGINE = 'Engine Runtime';

@@ -10,6 +10,7 @@ import {
   openMarketDesk,
 } from '#sandbox/steam/market/desk.ts';
 import { openRig } from '#sandbox/testing.ts';
+import { NO_WALLET_TO_SELL } from '#shared/answers/told-apart.ts';
 
 const DAY = 24 * 60 * MINUTE;
 
@@ -83,9 +84,13 @@ test('a look at the wallet from before the clock was set back tells no currency'
   expect(market.listings(accountId)).toEqual([]);
 });
 
-test('no price is taken on while nobody has seen which currency the wallet has', async () => {
+test.each([
+  ['nobody has seen its wallet', 'Steam has not shown the wallet of this account yet'],
+  ['it has none', NO_WALLET_TO_SELL],
+])('no price of an account is taken on while %s', async (_why, told) => {
   const rig = openRig(steamAccount(accountId, 1, { items: [steamItem('1001', 7)] }));
-  hideWallet(rig.world.web, 100);
+  if (told === NO_WALLET_TO_SELL) rig.world.steam.account(accountId).lacksWallet = true;
+  else hideWallet(rig.world.web, 100);
   await rig.connect();
   await rig.clock.forward(MINUTE);
   const localId = rig.database.items(accountId)[0]?.local_id ?? '';
@@ -93,8 +98,10 @@ test('no price is taken on while nobody has seen which currency the wallet has',
     const members = [{ accountId, localId, priceReceiveCents: 1000 }];
     return rig.ask({ type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
   };
-  await expect(list()).rejects.toThrow('Steam has not shown the wallet of this account yet');
+  await expect(list()).rejects.toThrow(told);
+  expect(rig.world.market.listings(accountId)).toEqual([]);
   rig.world.web.calmDown();
+  delete rig.world.steam.account(accountId).lacksWallet;
   await rig.ask({ type: 'refresh.now', accountIds: [accountId] });
   await list();
   await rig.until(() => rig.world.market.listings(accountId).length === 1);

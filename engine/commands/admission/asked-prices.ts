@@ -2,7 +2,7 @@ import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
-import { FAMILY_VIEW_ON, NO_WALLET } from '#shared/answers/told-apart.ts';
+import { FAMILY_VIEW_ON, NO_WALLET, NO_WALLET_TO_SELL } from '#shared/answers/told-apart.ts';
 import { otherWalletProblem } from '#shared/money/currencies.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
@@ -18,10 +18,7 @@ export function currencyOfPrice(
   return currency ? { currency } : {};
 }
 
-/**
- * Why nobody could be sure what the price of a new request means. Where Steam has said that the account
- * has no wallet, its answer to the listing tells.
- */
+/** Why nobody could be sure what the price of a new request means. */
 export function unknownCurrencyProblem(
   context: CommandContext,
   member: MemberInput,
@@ -32,7 +29,7 @@ export function unknownCurrencyProblem(
   const lastLook = context.database.latestObservation(accountId, 'steam-wallet');
   if (lastLook?.error?.includes(FAMILY_VIEW_ON)) return FAMILY_VIEW_ON;
   return lastLook?.error?.includes(NO_WALLET)
-    ? null
+    ? NO_WALLET_TO_SELL
     : 'Steam has not shown the wallet of this account yet, so its currency is not known; try again in a moment';
 }
 

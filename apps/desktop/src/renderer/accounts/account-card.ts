@@ -15,6 +15,8 @@ export interface AccountCard {
 export interface ViewAccount extends AccountCard {
   /** Of its Steam wallet; null until a read of the market has named it. */
   currency: number | null;
+  /** Steam has said that there is no wallet yet. */
+  lacksWallet?: boolean;
   /** The views show other accounts just now. */
   isOutOfView?: boolean;
 }

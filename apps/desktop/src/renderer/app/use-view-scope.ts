@@ -8,11 +8,15 @@ export function useViewScope(state: DeskState): ViewScope {
   const accountIds = useStableList(scope === null ? accountIdsOf(state) : [scope]);
   const accounts = useMemo(
     () =>
-      cards.map((card) => ({
-        ...card,
-        currency: holdings.find((row) => row.accountId === card.accountId)?.currency ?? null,
-        isOutOfView: scope !== null && scope !== card.accountId,
-      })),
+      cards.map((card) => {
+        const holding = holdings.find((row) => row.accountId === card.accountId);
+        return {
+          ...card,
+          currency: holding?.currency ?? null,
+          lacksWallet: holding?.lacksWallet,
+          isOutOfView: scope !== null && scope !== card.accountId,
+        };
+      }),
     [cards, holdings, scope],
   );
   return { accountIds, accounts };

@@ -60,11 +60,16 @@ test.each([
   [[3, 3], { kind: 'shared', currency: 3 }],
   [[1, 3], { why: expect.stringContaining('different currencies') }],
   [[1, null], { why: expect.stringContaining('of bert is not known') }],
+  [[1, 'none'], { why: expect.stringContaining('bert: Steam says that this account has no') }],
 ])('wallets in %j take one price: %j', (currencies, wallet) => {
-  const accounts = ['anna', 'bert'].map((id, at) => ({
-    ...cardOf(accountEntry(id)),
-    currency: currencies[at] ?? null,
-  }));
+  const accounts = ['anna', 'bert'].map((id, at) => {
+    const currency = currencies[at];
+    return {
+      ...cardOf(accountEntry(id)),
+      currency: typeof currency === 'number' ? currency : null,
+      lacksWallet: currency === 'none',
+    };
+  });
   expect(sharedWallet(['anna', 'bert'], accounts)).toMatchObject(wallet);
 });
 

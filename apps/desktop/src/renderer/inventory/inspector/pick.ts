@@ -1,4 +1,5 @@
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
+import { NO_WALLET_TO_SELL } from '#shared/answers/told-apart.ts';
 import type { ViewAccount } from '../../accounts/account-card.ts';
 import type { HoldingRow } from '../holding.ts';
 import {
@@ -79,7 +80,9 @@ export function sharedWallet(
   for (const id of accountIds) {
     const account = accounts.find(({ accountId }) => accountId === id);
     if (!account?.currency) {
-      const why = `The wallet currency of ${account?.accountName ?? id} is not known yet. Connect the account, so that its market is read.`;
+      const why = account?.lacksWallet
+        ? `${account.accountName}: ${NO_WALLET_TO_SELL}`
+        : `The wallet currency of ${account?.accountName ?? id} is not known yet. Connect the account, so that its market is read.`;
       return { kind: 'none', why };
     }
     currencies.add(account.currency);

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import type { CurrentStrategy, StrategyOption } from './hand-over.ts';
-import { type PlanInput, planRow, type RowPlan } from './plan.ts';
+import { type CurrentStrategy, NO_STRATEGY_VIEW, type StrategyOption } from './hand-over.ts';
+import { chipOfPlan, type PlanInput, planOf, planRow, type RowPlan } from './plan.ts';
 import { strategyChoices } from './strategy-controls.tsx';
+import { entry, staged } from './testing.ts';
 
 const options: StrategyOption[] = [
   { id: 'ladder', label: 'Ladder', title: '', venues: ['steam'], takesPrice: false },
@@ -58,6 +59,19 @@ test.each<[Partial<PlanInput>, RowPlan]>([
   expect(planRow({ ...row, priced: true, changed: false, buyerCents: 1150, ...changes })).toEqual(
     plan,
   );
+});
+
+test.each([
+  [undefined, { short: 'Wallet not read yet' }],
+  [true, { short: 'No Steam wallet', text: expect.stringContaining('Add funds to it on Steam') }],
+])('a price in no known money says why it waits, lacking a wallet: %s', (lacksWallet, chip) => {
+  const { rows } = staged([entry('a')], { kind: 'price', key: 'a', price: '5', basis: 'buyer' });
+  const wallets = [{ accountId: 'anna', currency: null, lacksWallet }];
+  const [plan] = rows.map((row) => planOf({ ...row, money: 'anna' }, wallets, NO_STRATEGY_VIEW));
+  expect(plan && chipOfPlan(plan.plan, undefined, 'List', '')).toMatchObject(chip);
+  // What goes to CSFloat is in dollars.
+  const there = rows.map((row) => planOf({ ...row, venue: 'csfloat' }, wallets, NO_STRATEGY_VIEW));
+  expect(there).toMatchObject([{ plan: { kind: 'price' } }]);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { NO_WALLET_TO_SELL } from '#shared/answers/told-apart.ts';
 import type { GlyphName } from '../../kit/icon.tsx';
 import { listedOnTitle, VENUE_ID, VENUE_NAME, type VenueId } from '../../lib/marketplaces.ts';
 import { formatAmount } from '../../lib/money/format.ts';
@@ -26,7 +27,8 @@ export type RowPlan =
   | { kind: 'unpriced' }
   /** The item has been listed since it was staged. */
   | { kind: 'listed'; listings: readonly ListingRow[] }
-  | { kind: 'blocked'; why: string };
+  /** `short`: what its chip says. */
+  | { kind: 'blocked'; why: string; short?: string };
 
 // The same objects each time, so that a key typed into one row draws no other row anew.
 const PRICE: RowPlan = { kind: 'price', release: false };
@@ -35,7 +37,13 @@ const UNPRICED: RowPlan = { kind: 'unpriced' };
 /** The engine may know the wallet a moment before the window does, and would take the price for its money. */
 const IN_NO_MONEY: RowPlan = {
   kind: 'blocked',
+  short: 'Wallet not read yet',
   why: 'The wallet currency of this account is not known yet, so nobody can tell what this price is in.',
+};
+const WITHOUT_WALLET: RowPlan = {
+  kind: 'blocked',
+  short: 'No Steam wallet',
+  why: NO_WALLET_TO_SELL,
 };
 
 export interface PlanInput {
@@ -107,7 +115,9 @@ export function planOf(
     changed: priceOf(row, currency) !== null,
     buyerCents: listCents !== null && quote ? quote.buyerCents : null,
   });
-  return { row, currency, plan: plan.kind === 'price' && currency === null ? IN_NO_MONEY : plan };
+  if (plan.kind !== 'price' || currency !== null) return { row, currency, plan };
+  const wallet = wallets.find(({ accountId }) => accountId === row.entry.accountId);
+  return { row, currency, plan: wallet?.lacksWallet ? WITHOUT_WALLET : IN_NO_MONEY };
 }
 
 export function sends({ kind }: RowPlan): boolean {
@@ -146,7 +156,12 @@ export function chipOfPlan(
   const takes = `${verb} takes it from ${current?.label ?? 'its strategy'}`;
   switch (plan.kind) {
     case 'blocked':
-      return { icon: 'alert-circle', tone: 'warn', short: 'Not sent', text: plan.why };
+      return {
+        icon: 'alert-circle',
+        tone: 'warn',
+        short: plan.short ?? 'Not sent',
+        text: plan.why,
+      };
     case 'assign':
       return chip(
         'Hands over',

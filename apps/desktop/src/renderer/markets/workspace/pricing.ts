@@ -58,7 +58,10 @@ export interface PricingResult {
   note: PricingNote | null;
 }
 
-export type Wallets = readonly Pick<ViewAccount, 'accountId' | 'currency' | 'isOutOfView'>[];
+export type Wallets = readonly Pick<
+  ViewAccount,
+  'accountId' | 'currency' | 'lacksWallet' | 'isOutOfView'
+>[];
 
 export function accountsOutOfView(wallets: Wallets): Set<string> {
   return new Set(wallets.flatMap((one) => (one.isOutOfView ? one.accountId : [])));
