@@ -12,6 +12,7 @@ import { afterSuspension } from '../testing/settings.ts';
 import {
   click,
   focusOn,
+  pressButton as press,
   selectOption,
   seriousFaults,
   setStage,
@@ -23,8 +24,6 @@ import { engineWorking, owedRow } from '../testing/work.ts';
 
 const stage = setStage();
 
-const press = (page: Page, name: string) =>
-  click(page, `::-p-aria([name="${name}"][role="button"])`);
 const flip = (page: Page, name: string) =>
   click(page, `::-p-aria([name="${name}"][role="checkbox"])`);
 const reads = (page: Page, text: string, within = '.settings-page') =>

@@ -141,9 +141,8 @@ export async function pressKey(
   await page.keyboard.press(key);
 }
 
-/** By keyboard, since a toast may lie over the button. */
 export const pressButton = (page: Page, name: string) =>
-  pressKey(page, `::-p-aria([name="${name}"][role="button"])`);
+  click(page, `::-p-aria([name="${name}"][role="button"])`);
 
 /**
  * Types over what a field holds. The library's own way empties the field behind the window's back, and
