@@ -133,14 +133,20 @@ function printWaits(what: string, waits: readonly number[]): void {
 async function measureBulk(page: Page, accountIds: string[]): Promise<void> {
   await list(page, accountIds, 2000);
   await pressKey(page, '.work');
-  await shows(page, '.command:nth-of-type(2) .button');
+  await shows(page, '.command:has(header .button) ~ .command header .button');
   printWaits('read of open work', await timesOf(page, { type: 'work.open', accountIds }));
   printWaits('first page of listings', await timesOf(page, { type: 'listings.page', accountIds }));
   const stops: number[] = [];
-  for (const command of ['.command:nth-of-type(1)', '.command:nth-of-type(2)']) {
+  for (const id of ['one', 'other']) {
+    // They may change their places.
+    await page.$eval(
+      '.command header .button',
+      (button, id) => button.closest('.command')?.setAttribute('id', id),
+      id,
+    );
     // The button goes as its command is said to be stopped.
-    const stopped = `${command}:not(:has(header .button))`;
-    stops.push(await waitOf(page, stopped, () => pressKey(page, `${command} header .button`)));
+    const stopped = `#${id}:not(:has(header .button))`;
+    stops.push(await waitOf(page, stopped, () => pressKey(page, `#${id} header .button`)));
   }
   printWaits('"Remove all queued"', stops);
 }
