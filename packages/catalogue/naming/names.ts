@@ -26,9 +26,14 @@ const WEAR_WORDS = new RegExp(
   'gi',
 );
 
-/** What is left of a typed name without "ft", "(Field-Tested)" and the like. */
+const WEAR_BEGINNINGS = WEAR_TIER_LIMITS.flatMap(({ label }) =>
+  Array.from(label, (_, last) => label.slice(0, last + 1).replace('-', '[- ]')),
+);
+const HALF_TYPED_WEAR = new RegExp(`[ (](?:${WEAR_BEGINNINGS.join('|')})$`, 'i');
+
+/** What is left of a typed name without "ft", "(Field-Tested)" and the like, or "(Field" at its end. */
 export function withoutWearWords(text: string): string {
-  return text.replace(WEAR_WORDS, ' ');
+  return text.replace(WEAR_WORDS, ' ').replace(HALF_TYPED_WEAR, '');
 }
 
 export function stripWearSuffix(name: string): string {
