@@ -129,7 +129,7 @@ test.each([
   ['mi ', []],
   ['with s', ['applied stickers']],
 ])('"%s" offers the chips %j', (text, chips) => {
-  expect(completions(text).chips.map((chip) => `${chip.kind} ${chip.text}`)).toEqual(chips);
+  expect(completions(text).words.map(({ chip }) => `${chip.kind} ${chip.text}`)).toEqual(chips);
 });
 
 test.each([
@@ -140,6 +140,7 @@ test.each([
   ['fn mw', 'Factory New 0–0.07'],
   ['fn', 'Factory New 0–0.07'],
   ['awp asiimov', undefined],
+  ['ak redline field', 'Field-Tested 0.15–0.38, ak redline'],
 ])('the first that "%s" offers of itself is "%s"', (text, label) => {
   expect(typedRows(text)[0]?.label).toBe(label);
 });
