@@ -75,7 +75,7 @@ export class LatencyGovernor {
     }
     if (medianMs >= restoreBelow * this.baselineMs) return null;
     this.#cleanSinceMs ??= nowMs;
-    if (nowMs - this.#cleanSinceMs < restoreAfterMs) return null;
+    if (!isTimeYet(this.#cleanSinceMs, restoreAfterMs, nowMs)) return null;
     return this.#offer(this.#fullRps, 'latency back near its baseline');
   }
 

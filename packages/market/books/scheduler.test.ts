@@ -103,6 +103,18 @@ test('a pause for slow answers is over once the clock was set back by hours', ()
   expect(governor.pausedUntilMs(DAY_MS - 3 * HOUR_MS)).toBe(0);
 });
 
+test('so is the minute of good answers after which books are read as fast as before', () => {
+  const governor = new LatencyGovernor(4);
+  const hear = (atMs: number, latencyMs: number) => {
+    for (let read = 0; read < 10; read += 1) governor.govern(atMs, latencyMs);
+    return governor.offeredRps;
+  };
+  hear(DAY_MS, 600);
+  expect(hear(DAY_MS, 1300)).toBeLessThan(4);
+  expect(hear(DAY_MS, 600)).toBeLessThan(4);
+  expect(hear(DAY_MS - 3 * HOUR_MS, 600)).toBe(4);
+});
+
 test('answers that were under way when a pause began bring no other', () => {
   const governor = new LatencyGovernor(4);
   const hear = (atMs: number, latencyMs: number, answers: number) => {
