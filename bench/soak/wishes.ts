@@ -25,6 +25,8 @@ interface Wish {
 const EXCUSES =
   /was not confirmed|not sent since; ask again|is listed on the Steam market|turned down by|is owed to a CSFloat buyer|is promised to|is committed to CSFloat listing|after \d attempts|so nothing was listed|before you changed it|is not back in the inventory yet|has left the account or was changed|free to be sent again|asset changed|Connection changed|press again|[Tt]he wallet is now in|Steam rounds prices/;
 
+const OTHER_PRICE = 'which is not the price asked for';
+
 /**
  * How the desk says that a command ended for one item. What it refused at once, it never took on; a transfer
  * may also leave an item out later.
@@ -125,6 +127,7 @@ export class Wishes {
       }
       const found = this.placeOtherThan(serial, last);
       if (found === undefined || EXCUSES.test(end)) return [];
+      if (end.includes(OTHER_PRICE) && this.isListedByHand(serial, last, wishes[0])) return [];
       const { owner, casketId } = found;
       // An earlier transfer had delivered it by then.
       if (owner !== last.accountId && end.endsWith('is no longer on the account')) return [];
@@ -132,6 +135,17 @@ export class Wishes {
         `${last.localId} is with ${owner} in ${casketId}, not ${Object.values(last.place).join(' ')} as ${last.commandId} asked: ${end}`,
       ];
     });
+  }
+
+  /** Whether CSFloat has the item for sale since before the desk was first asked for anything with it. */
+  private isListedByHand(serial: number, { accountId }: Wish, first: Wish | undefined): boolean {
+    return this.rig.world.csfloat
+      .stall(accountId)
+      .some(
+        ({ item, created_at }) =>
+          this.serials.get(item.asset_id) === serial &&
+          Date.parse(created_at) < (first?.askedMs ?? 0),
+      );
   }
 
   private hear(command: RuntimeCommand): void {
