@@ -74,6 +74,7 @@ export const listingWorkErrors = {
   endedBeforeDiscard: 'The price change ended before its discard was sent',
   withdrawalUnheard: 'withdrawal-unheard',
   withdrawnTooLate: 'withdrawn-too-late',
+  soldAtWithdrawnPrice: 'sold-at-withdrawn-price',
   correctedInVain:
     'Steam did not set this price. The item is taken off the market, as its price there had been corrected; list it again',
   stopped: 'command-stopped',

@@ -16,6 +16,7 @@ import {
   setCommandState,
 } from './commands.ts';
 import { endHop } from './hop-ends.ts';
+import { soldAtNewPriceSql } from './member-state.ts';
 import { endPreparedMembers } from './members.ts';
 import { mirror } from './mirror.ts';
 import { giveUpIfCorrected } from './newest-wish.ts';
@@ -152,7 +153,22 @@ export function soldUnder(record: RecordConnection, hop: StepRow): boolean {
   return record.statement(SALE).get({ accountId, localId, listingId, since }) !== undefined;
 }
 
-/** Ends a member whose item sold while the command worked on its listing. That is no failure. */
+const SOLD_AT_NEW_PRICE = sql`
+  SELECT 1 FROM work_step AS s JOIN command_member AS m USING (command_id, account_id, local_id)
+  WHERE s.id = ? AND ${soldAtNewPriceSql}
+`;
+
+/** Whether an item sold at a price that its trader had taken back. */
+function isSoldInVain(record: RecordConnection, { id, command_id: commandId }: StepRow): boolean {
+  return (
+    isTakenBack(record, commandId) && record.statement(SOLD_AT_NEW_PRICE).get(id) !== undefined
+  );
+}
+
+/**
+ * Ends a member whose item sold while the command worked on its listing. That is no failure, but for a
+ * price that was taken back too late.
+ */
 export function endBySale(
   record: RecordConnection,
   member: Pick<CommandMemberRow, 'command_id' | 'account_id' | 'local_id'>,
@@ -168,7 +184,8 @@ export function endBySale(
         setActionState(record, carried.id, 'FAILED', now, reason);
       }
       const observationId = carried?.error === reason ? carried.resolved_by_obs : null;
-      endHop(record, hop, { state: 'STOPPED', reason, observationId }, now);
+      const told = isSoldInVain(record, hop) ? listingWorkErrors.soldAtWithdrawnPrice : reason;
+      endHop(record, hop, { state: 'STOPPED', reason: told, observationId }, now);
     }
     setCommandMember(record, commandId, accountId, localId, { state: 'SOLD' });
     addEvent(record, accountId, 'chain-stopped-by-sale', { commandId, localId }, now);

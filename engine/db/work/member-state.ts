@@ -246,12 +246,13 @@ const hopStateSql = sql`
 
 /**
  * Whether a lower price was taken back in vain: Steam never said that it heard so, or it was confirmed
- * all the same.
+ * all the same, and the item may have sold at it.
  */
 export const isWithdrawalLostSql = sql`
   IFNULL(s.reason IN (${sqlList([
     listingWorkErrors.withdrawalUnheard,
     listingWorkErrors.withdrawnTooLate,
+    listingWorkErrors.soldAtWithdrawnPrice,
   ])}), FALSE)
 `;
 
@@ -263,9 +264,9 @@ export const isMemberReplacedSql = sql`
   (m.state = 'REJECTED' AND m.input_json ->> '$.refusal' IS ${sqlList([SUPERSEDED_REASON])})
 `;
 
-/** Whether the item of a member `m` sold at the very price that its hop `s` asked for, before a look showed that. */
-export const isSoldAtNewPriceSql = sql`
-  (m.state = 'SOLD' AND s.kind = 'EDIT_PRICE' AND EXISTS (
+/** Whether Steam tells of a sale at the very price that the hop `s` asked for the item of a member `m`. */
+export const soldAtNewPriceSql = sql`
+  (s.kind = 'EDIT_PRICE' AND EXISTS (
     SELECT 1 FROM market_history AS told
     JOIN economic_event AS sale
       ON sale.account_id = told.account_id AND sale.source_key = 'market-history:' || told.event_id
@@ -273,6 +274,9 @@ export const isSoldAtNewPriceSql = sql`
       AND sale.kind = 'MARKET_SALE' AND sale.amount_cents = m.price_receive_cents
   ))
 `;
+
+/** Whether the item of a member `m` sold so before a look showed the new price. */
+export const isSoldAtNewPriceSql = sql`(m.state = 'SOLD' AND ${soldAtNewPriceSql})`;
 
 /** The word a window shows for a member `m`. */
 export const commandMemberStateSql = sql`

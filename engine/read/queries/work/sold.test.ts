@@ -20,3 +20,18 @@ test.each([
     ]);
   },
 );
+
+test('a price that was taken back too late is told as a failure where the item sold at it', async () => {
+  const { rig, market, listingId, submit } = await openListedDesk();
+  market.account(accountId).confirms.listings = true;
+  const change = await submit('REPRICE', 900);
+  await rig.clock.forward(MINUTE);
+  market.confirm(accountId);
+  market.buyerBuys(accountId, listingId);
+  await change.stop();
+  await rig.clock.forward(20 * MINUTE);
+  const { rows } = await rig.ask({ type: 'work.open', accountIds: [accountId] });
+  expect(rows.map(({ memberState, reason }) => [memberState, reason])).toEqual([
+    ['FAILED', 'sold-at-withdrawn-price'],
+  ]);
+});

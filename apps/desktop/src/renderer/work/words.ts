@@ -223,6 +223,7 @@ const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
     'withdrawn-too-late',
     'The cancel came too late: the item is for sale at the new price. Change the price or remove the listing.',
   ],
+  ['sold-at-withdrawn-price', 'The cancel came too late: the item sold at the new price.'],
 ]);
 
 const PRICE_CHANGE_ACTIONS = ['UPDATE_SELL_LISTING_PRICE', 'DISCARD_SELL_LISTING_PRICE_CHANGE'];
