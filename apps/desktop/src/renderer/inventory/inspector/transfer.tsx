@@ -88,7 +88,7 @@ export function TransferDetail({ acting }: TabProps) {
 
 function readyLine({ quantity, groups, retrievals }: TransferPlan): string {
   const first = retrievals > 0 ? `; ${retrievals} retrieved from storage first` : '';
-  return `Ready: ${plural(quantity, 'item')} in ${plural(groups.length, 'offer')}${first}. Each offer is confirmed by the sending account, on its phone or by e-mail.`;
+  return `Ready: ${plural(quantity, 'item')} in ${plural(groups.length, 'offer')}${first}. Each offer is confirmed by the sending account, on its phone or by e-mail. What arrives can't be sold or traded for 7 days.`;
 }
 
 /** By name, as far as the names are at hand: a frozen selection has none. */
