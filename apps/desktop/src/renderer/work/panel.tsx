@@ -94,8 +94,8 @@ export function WorkPanel(props: WorkPanelProps) {
 }
 
 interface Stops {
-  /** The command whose stop was pressed last, while it runs. */
-  stopping: string | null;
+  /** The commands whose stop was pressed, until their rows tell of it. */
+  stopping: readonly string[];
   error: string | null;
   /** Answers the command that ended: the part of the accounts in view is one of its own from then on. */
   stop(commandId: string): Promise<string>;
@@ -103,26 +103,26 @@ interface Stops {
 
 /** Outlives the tab and the drawer: a stop that failed behind the trader's back is still told. */
 function useStops(refresh: PolledWork['refresh'], accountIds: readonly string[]): Stops {
-  const [stopping, setStopping] = useState<string | null>(null);
+  const [stopping, setStopping] = useState<readonly string[]>([]);
   const [error, setError] = useState<string | null>(null);
 
   async function stop(commandId: string) {
-    setStopping(commandId);
+    const end = () => setStopping((ids) => ids.filter((id) => id !== commandId));
+    setStopping((ids) => [...ids, commandId]);
     setError(null);
-    let ended = commandId;
     try {
       const answer = await invoke({
         type: 'command.stop',
         commandId,
         accountIds: [...accountIds],
       });
-      ended = answer.id;
-      void refresh();
+      void refresh().then(end);
+      return answer.id;
     } catch (failure) {
       setError(sentenceOf(failure));
+      end();
+      return commandId;
     }
-    setStopping(null);
-    return ended;
   }
 
   return { stopping, error, stop };
@@ -137,7 +137,7 @@ function Commands(props: CommandsProps & { stops: Stops }) {
 
   async function stopInPlace(commandId: string) {
     const ended = await stop(commandId);
-    setOpened((ids) => ids.map((id) => (id === commandId ? ended : id)));
+    setOpened((ids) => ids.flatMap((id) => (id === commandId ? [id, ended] : id)));
   }
 
   return (
@@ -151,7 +151,7 @@ function Commands(props: CommandsProps & { stops: Stops }) {
           accounts={accounts}
           units={units}
           namesAccount={accountIds.length > 1}
-          stopping={stopping === commandId}
+          stopping={stopping.includes(commandId)}
           stopReachesOthers={isRemote && accounts.some((account) => account.isOutOfView)}
           onStop={() => stopInPlace(commandId)}
           onDismiss={() => outbox.dismiss(commandId, accountIds)}
