@@ -83,6 +83,14 @@ async function list(page: Page, accountIds: string[], count: number): Promise<vo
 async function listOneItem(folder: string): Promise<void> {
   putTraders(folder);
   const { page, close } = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
+  try {
+    await signInAndList(page, folder);
+  } finally {
+    await close();
+  }
+}
+
+async function signInAndList(page: Page, folder: string): Promise<void> {
   for (const name of TRADERS) {
     await signIn(page, name);
     // Steam lets only so many wait for a phone, and nobody holds one here.
@@ -103,7 +111,6 @@ async function listOneItem(folder: string): Promise<void> {
   await hasRows({ type: 'inventory.page', accountIds, filter: stored }, TRADERS.length * STORED);
   await list(page, accountIds, 1);
   await hasRows({ type: 'listings.page', accountIds }, 1);
-  await close();
 }
 
 async function timesOf(page: Page, command: DesktopCommand): Promise<number[]> {

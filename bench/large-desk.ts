@@ -101,7 +101,10 @@ export async function withDesk(
   const folder = mkdtempSync(join(tmpdir(), 'kestrova-bench-'));
   await prepare(folder);
   const desk = await openDesk(folder, resolve(`dist/sandbox/${program}.js`));
-  await measure(desk, folder);
-  await desk.close();
-  rmSync(folder, { recursive: true, maxRetries: 10 });
+  try {
+    await measure(desk, folder);
+  } finally {
+    await desk.close();
+    rmSync(folder, { recursive: true, maxRetries: 10 });
+  }
 }

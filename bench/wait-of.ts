@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core';
 
 /**
  * Times the next press or key until the page is painted with what it asked for: `arrived` matches,
- * after it has not for a while.
+ * after it has not for a while. What does not come within a minute is an error.
  */
 export async function waitOf(
   page: Page,
@@ -11,7 +11,8 @@ export async function waitOf(
   act: () => Promise<void>,
 ): Promise<number> {
   const watch = await page.evaluateHandle((selector) => {
-    const wait = new Promise<number>((resolve) => {
+    const wait = new Promise<number>((resolve, reject) => {
+      setTimeout(() => reject(new Error(`The page never came to match ${selector}`)), 60_000);
       let began = 0;
       let asked = false;
       for (const type of ['pointerup', 'keydown']) {
