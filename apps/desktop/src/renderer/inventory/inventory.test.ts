@@ -207,7 +207,7 @@ test('a frozen selection is replaced by the first gesture, and nonsense changes 
       token: 't',
       revision: 1,
       counts: { handles: 2, quantity: 9 },
-      kinds: 1,
+      isMixed: false,
       accountIds: ['anna'],
       filter: {},
     },
@@ -227,7 +227,7 @@ test.each<[string, InventoryFilter, InventoryFilter, boolean]>([
 ])('an item stands for a frozen set or not, seen in %s', (_where, found, list, may) => {
   const counts = { handles: 2000, quantity: 2000 };
   const filter = { chips: [], ...found };
-  const set = { token: 't', revision: 1, counts, kinds: 1, accountIds: ['anna'], filter };
+  const set = { token: 't', revision: 1, counts, isMixed: false, accountIds: ['anna'], filter };
   const stands = (changes: Parameters<typeof holding>[0]) =>
     mayStandFor(set, holding({ matchKey: 'kind', ...changes }), list);
   expect([stands({}), stands({ accountId: 'ben' }), stands({ cannotTrade: 1 })]).toEqual([
@@ -284,7 +284,7 @@ test('a frozen selection travels by its token, with a price only where the kind 
       token: 'token',
       revision: 3,
       counts: { handles: 2, quantity: 9 },
-      kinds: 1,
+      isMixed: false,
       accountIds: ['anna'],
       filter: {},
     },

@@ -1,5 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { AnswerTo } from '#shared/answers/table.ts';
+import { pageOf } from '../testing/holdings.ts';
 import { StandIn } from '../testing/stand-in.ts';
+import type { GroupRow } from './group-order.ts';
 import { selectMatching } from './select-all.ts';
 import { holding } from './testing.ts';
 
@@ -7,8 +10,18 @@ afterEach(() => vi.unstubAllGlobals());
 
 const stale = { kind: 'stale-page' as const, reason: 'moved' };
 
+/** These kinds, each held by an account of its own. */
+function groupsOf(...kinds: string[]) {
+  const rows = kinds.map((matchKey, at) => ({ accountId: String(at), matchKey }) as GroupRow);
+  return pageOf(rows, 250);
+}
+
 /** An engine that answers with pages of these many rows, or with a stale one. */
-function engineWith(pages: (number | typeof stale)[], total?: number): StandIn {
+function engineWith(
+  pages: (number | typeof stale)[],
+  total?: number,
+  groups: AnswerTo<'inventory.groups'> = groupsOf('rifle'),
+): StandIn {
   let at = 0;
   const shell = new StandIn({
     'inventory.page': () => {
@@ -25,9 +38,10 @@ function engineWith(pages: (number | typeof stale)[], total?: number): StandIn {
         rows,
         hasNext,
         nextCursor: hasNext ? String(at) : null,
-        total: { rows: count, handles: count, quantity: count, groups: 1 },
+        total: { rows: count, handles: count, quantity: count, groups: size + 1 },
       };
     },
+    'inventory.groups': () => groups,
     'selection.matching': () => ({
       token: 'token',
       revision: 1,
@@ -52,6 +66,16 @@ test.each([
 test('a walk that outgrows the total it was told is frozen too', async () => {
   engineWith([500, 500, 1], 900);
   expect((await selectMatching(['anna'], {})).kind).toBe('frozen');
+});
+
+test.each([
+  ['one kind on two accounts', groupsOf('case', 'case'), false],
+  ['a rifle among cases', groupsOf('case', 'rifle'), true],
+  ['more kinds than are told', { kind: 'needs-filter', groups: 6000, cap: 5000 } as const, true],
+])('a frozen selection of %s knows whether its items differ', async (_what, groups, isMixed) => {
+  engineWith([1001], undefined, groups);
+  const selected = await selectMatching(['anna'], { matchKeys: ['case'] });
+  expect(selected).toMatchObject({ kind: 'frozen', manifest: { isMixed } });
 });
 
 test('an inventory that moves begins the walk anew, once', async () => {

@@ -20,7 +20,7 @@ const manifest = {
   token: 'token',
   revision: 1,
   counts,
-  kinds: 1,
+  isMixed: false,
   accountIds: ['bert'],
   filter: {},
 };

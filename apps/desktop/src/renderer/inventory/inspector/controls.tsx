@@ -150,8 +150,7 @@ export function OnePrice({ acting, tab, label }: OnePriceProps) {
 
 /** Why the items of a frozen selection are not all worth the same, as far as that is known of it. */
 function differenceIn({ selection, rows: [item] }: Picked): string | null {
-  const { kinds = 1 } = selection.manifest ?? {};
-  if (kinds > 1) return `These are ${kinds.toLocaleString()} different items`;
+  if (selection.manifest?.isMixed) return 'These are different items';
   return item?.paintWear == null ? null : 'These items differ in wear';
 }
 
