@@ -1,23 +1,23 @@
 import { useEffect, useMemo, useState } from 'react';
-import { merged } from '../../lib/merged.ts';
+import { merged, REST_MS } from '../../lib/merged.ts';
 import { useNewest } from '../../lib/use-newest.ts';
 import { itemIsBusy } from '../../lib/words/work.ts';
 import { useOpenWork } from '../../work/provider.tsx';
 import { readHoldingListings } from '../listings/holding-listings.ts';
-import { holdsItem, type ListingRow, onListingsChange } from '../listings/listing.ts';
+import { holdsItem, type ListingRow, listingKey, onListingsChange } from '../listings/listing.ts';
 import { stageListing } from './entry.ts';
 import { keysWithPriceAsked } from './new-price.ts';
 import type { RowPlan } from './plan.ts';
 import { accountsOutOfView, type Wallets } from './pricing.ts';
-import { isShown } from './staged-row.ts';
+import { isShown, type WorkspaceRow } from './staged-row.ts';
 import type { WorkspaceHandle } from './use-workspace.ts';
 
 type ListingsByRow = ReadonlyMap<string, readonly ListingRow[]>;
 
 const NONE: ListingsByRow = new Map();
 
-function questionOf({ state }: WorkspaceHandle) {
-  return state.rows.filter(isShown).flatMap(({ key, entry }) => {
+function questionOf(rows: readonly WorkspaceRow[]) {
+  return rows.filter(isShown).flatMap(({ key, entry }) => {
     const { accountId, localId, listing, row } = entry;
     return localId ? { key, accountId, localId, assetId: (listing ?? row)?.assetId ?? null } : [];
   });
@@ -32,9 +32,10 @@ export function useListingsNow(
   workspace: WorkspaceHandle,
   wallets: Wallets,
 ): ReadonlyMap<string, RowPlan> {
-  const { dispatch } = workspace;
+  const { state, dispatch } = workspace;
   const [byRow, setByRow] = useState(NONE);
-  const asked = JSON.stringify(questionOf(workspace));
+  // Each order book that answers draws the workspace anew.
+  const asked = useMemo(() => JSON.stringify(questionOf(state.rows)), [state.rows]);
   useNewest([asked], (whileNewest) => {
     const question: ReturnType<typeof questionOf> = JSON.parse(asked);
     if (question.length === 0) return setByRow(NONE);
@@ -42,7 +43,7 @@ export function useListingsNow(
       // After a failure the last word stands.
       if (byHolding) setByRow(byHolding);
     });
-    const read = merged(() => readHoldingListings(question).then(take));
+    const read = merged(() => readHoldingListings(question).then(take), REST_MS);
     read();
     const accountIds = [...new Set(question.map(({ accountId }) => accountId))];
     return onListingsChange(accountIds, read);
@@ -52,11 +53,10 @@ export function useListingsNow(
     const pricedKeys = keysWithPriceAsked(work);
     // Work is known only of the accounts in view. For the others the engine has the last word.
     const hidden = accountsOutOfView(wallets);
-    const entries = [...byRow.values()]
-      .flat()
-      .map((listing) =>
-        stageListing(listing, itemIsBusy(pricedKeys, listing) || hidden.has(listing.accountId)),
-      );
+    const staged = [...byRow].flatMap(([key, all]) => all.filter((one) => listingKey(one) === key));
+    const entries = staged.map((listing) =>
+      stageListing(listing, itemIsBusy(pricedKeys, listing) || hidden.has(listing.accountId)),
+    );
     if (entries.length > 0) dispatch({ kind: 'listed', entries });
   }, [byRow, work, wallets, dispatch]);
   return useMemo(() => {
