@@ -52,6 +52,7 @@ export function settleLosses(record: RecordConnection, losses: Losses): readonly
     for (const { table, column } of citations(record)) standInForReads(record, table, column, now);
     record.statement(STAND_IN_FOR_COMMANDS).run(MAY_BE_OUT);
     record.statement(STAND_IN_FOR_ATTEMPTS).run();
+    record.statement(STAND_IN_FOR_TRANSFERRED).run();
     const isWorkLost = mayLackWork([...losses.tables]);
     const stopped = isWorkLost ? stopOpenWork(record, MAY_BE_OUT, MAY_GO_OUT_TWICE) : [];
     if (isWorkLost) openLostRequests(record);
@@ -106,6 +107,17 @@ const STAND_IN_FOR_ATTEMPTS = sql`
     AND NOT EXISTS (SELECT 1 FROM attempt WHERE action_id = action.id)
 `;
 
+/** A send names all that it gives away. Without one item, its offer would be taken for another. */
+const STAND_IN_FOR_TRANSFERRED = sql`
+  INSERT OR IGNORE INTO command_member
+    (command_id, account_id, local_id, quantity, destination, state, input_json)
+  SELECT hop.command_id, hop.account_id, given.value ->> '$.localId', given.value ->> '$.quantity',
+    action.params_json ->> '$.destinationAccountId', 'QUEUED', given.value
+  FROM work_step AS hop JOIN action ON action.id = hop.action_id
+  JOIN json_each(IIF(json_valid(action.params_json), action.params_json, '{}'), '$.give') AS given
+  WHERE hop.kind = 'SEND' AND hop.state IN ${openStepStatesSql}
+`;
+
 const WITHOUT_ORDER = sql`
   SELECT * FROM action
   WHERE kind = 'CREATE_BUY_ORDER' AND state IN ('RUNNING', 'AWAITING_OBSERVATION')
@@ -129,17 +141,13 @@ const UNPROVABLE = sql`
     AND CASE hop.kind
       WHEN 'SEND' THEN hop.action_id IS NULL
         OR NOT EXISTS (SELECT 1 FROM transfer_detail WHERE step_id = hop.id)
-        OR NOT EXISTS (
-          SELECT 1 FROM command_member AS sent
-          WHERE sent.command_id = hop.command_id AND sent.account_id = hop.account_id
-        )
       ELSE hop.action_id IS NULL AND hop.offer_id IS NULL
     END
 `;
 
 /**
  * A hop that was sent, and whose request is lost, would wait for its proof for ever. So would a transfer of
- * which nobody knows any more what goes where. Its trader can still cancel its offer on Steam.
+ * which nobody knows any more where it goes. Its trader can still cancel its offer on Steam.
  */
 function endUnprovable(record: RecordConnection, now: string): void {
   for (const hop of record.statement<[string], StepRow>(UNPROVABLE).all(MAY_BE_OUT)) {
