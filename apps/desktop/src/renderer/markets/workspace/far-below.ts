@@ -16,3 +16,12 @@ export function isFarBelowBids(
   const lowestAskCents = inMoneyOf(currency, bid);
   return isFarApart({ lowestAskCents, highestBidCents: buyerCents });
 }
+
+/** Whether a row is priced before Steam's bids are known, so that a slip would not be seen. */
+export function isUncompared(
+  { row, plan }: PlannedRow,
+  quote: ItemWatchAnswer | undefined,
+): boolean {
+  const hasMarket = row.entry.marketHashName !== null && quote?.status?.kind !== 'absent';
+  return plan.kind === 'price' && hasMarket && !quote?.book;
+}

@@ -16,6 +16,8 @@ interface DockFootProps {
   counts: DockCounts;
   /** Rows at far less than Steam's buyers bid. */
   farBelow: number;
+  /** Priced rows whose bids on Steam are not known yet. */
+  uncompared: number;
   reading: MarketPricing['reading'];
   onSend: () => void;
 }
@@ -25,6 +27,7 @@ export function DockFoot({
   intent: { verb, noun },
   counts,
   farBelow,
+  uncompared,
   reading,
   onSend,
 }: DockFootProps) {
@@ -64,6 +67,15 @@ export function DockFoot({
           >
             <Caption icon="alert-circle" tone="warn">
               {farBelow.toLocaleString()} far below bids
+            </Caption>
+          </span>
+        )}
+        {uncompared > 0 && (
+          <span
+            title={`${plural(uncompared, noun)} with a price that could not be compared with what Steam's buyers bid`}
+          >
+            <Caption icon="hourglass">
+              {uncompared.toLocaleString()} without a Steam book yet
             </Caption>
           </span>
         )}
