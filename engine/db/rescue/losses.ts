@@ -1,8 +1,9 @@
 import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
 import { addAccount } from '../accounts.ts';
 import type { RecordConnection } from '../connection.ts';
+import { csfloatDeliveryStepKinds } from '../holdings/holders.ts';
 import { openBuyOrder } from '../orders/requests.ts';
-import { openStepStatesSql } from '../schema/alphabets.ts';
+import { openStepStatesSql, sqlList } from '../schema/alphabets.ts';
 import { sql } from '../sql.ts';
 import { citations, nameSql } from '../upkeep/deletions.ts';
 import type { ActionRow } from '../work/actions.ts';
@@ -50,6 +51,7 @@ export function settleLosses(record: RecordConnection, losses: Losses): readonly
       addAccount(record, id, steam_id64, account_name, now);
     }
     for (const { table, column } of citations(record)) standInForReads(record, table, column, now);
+    record.statement(STAND_IN_FOR_DELIVERIES).run();
     record.statement(STAND_IN_FOR_COMMANDS).run(MAY_BE_OUT);
     record.statement(STAND_IN_FOR_ATTEMPTS).run();
     record.statement(STAND_IN_FOR_TRANSFERRED).run();
@@ -90,6 +92,16 @@ function standInForReads(
     `)
     .run({ now });
 }
+
+/** A buyer who has paid waits for his item, and by a command of another kind no press would send it. */
+const STAND_IN_FOR_DELIVERIES = sql`
+  INSERT INTO command (id, correlation_id, kind, state, created_at)
+  SELECT command_id, command_id, 'CSFLOAT_DELIVER', 'ADMITTED', MIN(created_at)
+  FROM work_step
+  WHERE kind IN (${sqlList(csfloatDeliveryStepKinds)})
+    AND NOT EXISTS (SELECT 1 FROM command WHERE id = work_step.command_id)
+  GROUP BY command_id
+`;
 
 const STAND_IN_FOR_COMMANDS = sql`
   INSERT INTO command (id, correlation_id, kind, state, reject_reason, created_at)
