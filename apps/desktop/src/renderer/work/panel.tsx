@@ -94,8 +94,8 @@ export function WorkPanel(props: WorkPanelProps) {
 }
 
 interface Stops {
-  /** The commands whose stop was pressed, until their rows tell of it. */
-  stopping: readonly string[];
+  /** The command whose stop was pressed last, until its rows tell of it. */
+  stopping: string | null;
   error: string | null;
   /** Answers the command that ended: the part of the accounts in view is one of its own from then on. */
   stop(commandId: string): Promise<string>;
@@ -103,12 +103,11 @@ interface Stops {
 
 /** Outlives the tab and the drawer: a stop that failed behind the trader's back is still told. */
 function useStops(refresh: PolledWork['refresh'], accountIds: readonly string[]): Stops {
-  const [stopping, setStopping] = useState<readonly string[]>([]);
+  const [stopping, setStopping] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
 
   async function stop(commandId: string) {
-    const end = () => setStopping((ids) => ids.filter((id) => id !== commandId));
-    setStopping((ids) => [...ids, commandId]);
+    setStopping(commandId);
     setError(null);
     try {
       const answer = await invoke({
@@ -116,11 +115,11 @@ function useStops(refresh: PolledWork['refresh'], accountIds: readonly string[])
         commandId,
         accountIds: [...accountIds],
       });
-      void refresh().then(end);
+      void refresh().then(() => setStopping(null));
       return answer.id;
     } catch (failure) {
       setError(sentenceOf(failure));
-      end();
+      setStopping(null);
       return commandId;
     }
   }
@@ -151,7 +150,7 @@ function Commands(props: CommandsProps & { stops: Stops }) {
           accounts={accounts}
           units={units}
           namesAccount={accountIds.length > 1}
-          stopping={stopping.includes(commandId)}
+          stopping={stopping === commandId}
           stopReachesOthers={isRemote && accounts.some((account) => account.isOutOfView)}
           onStop={() => stopInPlace(commandId)}
           onDismiss={() => outbox.dismiss(commandId, accountIds)}
