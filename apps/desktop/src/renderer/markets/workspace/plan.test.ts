@@ -69,6 +69,10 @@ test.each([
   const wallets = [{ accountId: 'anna', currency: null, lacksWallet }];
   const [plan] = rows.map((row) => planOf({ ...row, money: 'anna' }, wallets, NO_STRATEGY_VIEW));
   expect(plan && chipOfPlan(plan.plan, undefined, 'List', '')).toMatchObject(chip);
+  const untyped = rows.map((row) =>
+    planOf({ ...row, money: 'anna', price: '' }, wallets, NO_STRATEGY_VIEW),
+  );
+  expect(untyped).toMatchObject([{ plan: { kind: lacksWallet ? 'blocked' : 'unpriced' } }]);
   // What goes to CSFloat is in dollars.
   const there = rows.map((row) => planOf({ ...row, venue: 'csfloat' }, wallets, NO_STRATEGY_VIEW));
   expect(there).toMatchObject([{ plan: { kind: 'price' } }]);

@@ -115,9 +115,13 @@ export function planOf(
     changed: priceOf(row, currency) !== null,
     buyerCents: listCents !== null && quote ? quote.buyerCents : null,
   });
-  if (plan.kind !== 'price' || currency !== null) return { row, currency, plan };
+  if (currency !== null) return { row, currency, plan };
   const wallet = wallets.find(({ accountId }) => accountId === row.entry.accountId);
-  return { row, currency, plan: wallet?.lacksWallet ? WITHOUT_WALLET : IN_NO_MONEY };
+  // Told before anybody has typed a hundred prices in vain.
+  if (wallet?.lacksWallet && (plan.kind === 'price' || plan.kind === 'unpriced')) {
+    return { row, currency, plan: WITHOUT_WALLET };
+  }
+  return { row, currency, plan: plan.kind === 'price' ? IN_NO_MONEY : plan };
 }
 
 export function sends({ kind }: RowPlan): boolean {

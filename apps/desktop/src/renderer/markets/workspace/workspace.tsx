@@ -159,8 +159,8 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
   );
 }
 
-function needsAttention({ unpriced, refused }: DockCounts): boolean {
-  return unpriced + refused > 0;
+function needsAttention({ unpriced, blocked, refused }: DockCounts): boolean {
+  return unpriced + blocked + refused > 0;
 }
 
 interface DockProps {
