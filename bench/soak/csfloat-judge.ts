@@ -152,7 +152,7 @@ export class CsfloatJudge {
   }
 
   private hear(accountId: string, { route, body, atMs }: HeardRequest): void {
-    const { csfloat, market } = this.rig.world;
+    const { csfloat } = this.rig.world;
     if (route === 'market-sell') {
       const assetId = new URLSearchParams(body).get('assetid') ?? '';
       this.soldOnSteamAtMs.set(assetId, atMs);
@@ -167,10 +167,7 @@ export class CsfloatJudge {
       }
     } else if (route === 'csfloat-list') {
       const { asset_id: assetId } = JSON.parse(body);
-      const askedAtMs = this.soldOnSteamAtMs.get(assetId) ?? Number.NaN;
-      const isByDesk = (one: { assetId: string; createdMs: number }) =>
-        one.assetId === assetId && Math.abs(one.createdMs - askedAtMs) < 1000;
-      if (market.listings(accountId).some(isByDesk)) {
+      if (this.isOnSteamByDesk(accountId, assetId)) {
         this.fault(`${assetId} was listed on CSFloat while Steam had it`);
       }
     } else if (route === 'trade-send') {
@@ -186,6 +183,13 @@ export class CsfloatJudge {
       if (csfloat.offersOf(accountId, sale).some(isLive))
         this.fault(`sale ${sale.id} was sent twice`);
     }
+  }
+
+  private isOnSteamByDesk(accountId: string, assetId: string): boolean {
+    const askedAtMs = this.soldOnSteamAtMs.get(assetId) ?? Number.NaN;
+    return this.rig.world.market
+      .listings(accountId)
+      .some((one) => one.assetId === assetId && Math.abs(one.createdMs - askedAtMs) < 1000);
   }
 
   private *books(accountId: string): Generator<string> {
@@ -239,10 +243,12 @@ export class CsfloatJudge {
       yield `${change} was given up for a new key, and there is none`;
     const listed = database.raw.prepare<[string], { listingId: string; assetId: string }>(LISTED);
     for (const { listingId, assetId } of listed.all(accountId)) {
-      const isThere = contracts.some(
+      const listing = contracts.find(
         ({ id, item }) => id === listingId && item.asset_id === assetId,
       );
-      if (!isThere) yield `${assetId} was listed only on record`;
+      if (!listing) yield `${assetId} was listed only on record`;
+      else if (listing.state === 'listed' && this.isOnSteamByDesk(accountId, assetId))
+        yield `${assetId} was left for sale here and on Steam`;
     }
   }
 
