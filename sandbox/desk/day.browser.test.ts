@@ -13,6 +13,7 @@ import {
   textsOf,
   typeOver,
 } from '#renderer/testing/stage.ts';
+import type { CsfloatEligibility } from '#shared/answers/csfloat.ts';
 import type { LedgerPageRow } from '#shared/answers/records.ts';
 import { csfloatKeyOf } from '../csfloat/state.ts';
 import { act } from './door.ts';
@@ -53,6 +54,22 @@ test("a trader's day, by presses alone, through a crash", async () => {
   const lookAt = (account: string) => press(`.account-tab ::-p-text(${account})`);
   /** As the button itself advises after a change elsewhere. */
   const refresh = () => press('[title^="Everything refreshes"]:not([aria-disabled=true])');
+
+  /** Until CSFloat has shown the account's items, whatever is staged can go to Steam alone. */
+  async function csfloatSays(accountId: string): Promise<string | undefined> {
+    const { rows } = await invoke<{ rows: { localId: string }[] }>(page, {
+      type: 'inventory.page',
+      accountIds: [accountId],
+      pageSize: 1,
+    });
+    const localIds = rows.map(({ localId }) => localId);
+    const answers = await invoke<CsfloatEligibility[]>(page, {
+      type: 'csfloat.eligibility',
+      accountId,
+      localIds,
+    });
+    return answers[0]?.state;
+  }
 
   /** Selects the first tradable skin that lies there and is neither for sale nor busy. */
   async function pickSkin(account: string, place: string): Promise<void> {
@@ -115,6 +132,7 @@ test("a trader's day, by presses alone, through a crash", async () => {
   await page.keyboard.press('Enter');
   await shows(page, '::-p-text(Replace key)');
   await expectWorth();
+  await expect.poll(() => csfloatSays('finn')).not.toBe('unknown');
 
   await openSection(page, 'Inventory');
   await press('::-p-aria(Tiles)');

@@ -19,6 +19,8 @@ beforeAll(async () => {
   await act(folder, 'setWallet', 'finn', { currency: 1, balanceCents: 5000 });
   await signInMember(page);
   await signIn(page, 'finn');
+  // What is typed before that is known to be in its money does not stay.
+  await shows(page, '.account-tab ::-p-text($50.00 USD)');
 });
 
 afterAll(async () => {
