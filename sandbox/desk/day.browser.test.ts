@@ -13,13 +13,12 @@ import {
   textsOf,
   typeOver,
 } from '#renderer/testing/stage.ts';
-import type { CsfloatEligibility } from '#shared/answers/csfloat.ts';
 import type { LedgerPageRow } from '#shared/answers/records.ts';
 import { csfloatKeyOf } from '../csfloat/state.ts';
 import { act } from './door.ts';
 import { filesTelling, formsOf } from './leaks.ts';
 import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
-import { signIn } from './sign-in.ts';
+import { csfloatKnows, signIn } from './sign-in.ts';
 
 /** Ends shell and engine at one blow. The browser goes by itself once its pipe is gone. */
 async function kill({ process: shell, ended }: OpenDesk): Promise<void> {
@@ -54,22 +53,6 @@ test("a trader's day, by presses alone, through a crash", async () => {
   const lookAt = (account: string) => press(`.account-tab ::-p-text(${account})`);
   /** As the button itself advises after a change elsewhere. */
   const refresh = () => press('[title^="Everything refreshes"]:not([aria-disabled=true])');
-
-  /** Until CSFloat has shown the account's items, whatever is staged can go to Steam alone. */
-  async function csfloatSays(accountId: string): Promise<string | undefined> {
-    const { rows } = await invoke<{ rows: { localId: string }[] }>(page, {
-      type: 'inventory.page',
-      accountIds: [accountId],
-      pageSize: 1,
-    });
-    const localIds = rows.map(({ localId }) => localId);
-    const answers = await invoke<CsfloatEligibility[]>(page, {
-      type: 'csfloat.eligibility',
-      accountId,
-      localIds,
-    });
-    return answers[0]?.state;
-  }
 
   /** Selects the first tradable skin that lies there and is neither for sale nor busy. */
   async function pickSkin(account: string, place: string): Promise<void> {
@@ -132,7 +115,7 @@ test("a trader's day, by presses alone, through a crash", async () => {
   await page.keyboard.press('Enter');
   await shows(page, '::-p-text(Replace key)');
   await expectWorth();
-  await expect.poll(() => csfloatSays('finn')).not.toBe('unknown');
+  await csfloatKnows(page, 'finn');
 
   await openSection(page, 'Inventory');
   await press('::-p-aria(Tiles)');
