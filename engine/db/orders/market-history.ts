@@ -89,30 +89,13 @@ export function historyFacts(
   return record.statement<[object], HistoryFact>(FACTS_OF_LISTING).all({ accountId, listingId });
 }
 
-const WENT_ON_SALE = sql`SELECT 1 ${OF_LISTING} AND event_type = 1 LIMIT 1`;
+const PUT_ON_SALE = sql`SELECT observation_id ${OF_LISTING} AND event_type = 1 LIMIT 1`;
 
-/** Whether the history tells that the listing was put up for sale, which the phone may have done. */
-export function wentOnSale(
+/** The read of the history that told that the listing was put up for sale, which the phone may have done. */
+export function putOnSaleBy(
   record: RecordConnection,
   accountId: string,
-  listingId: string,
-): boolean {
-  return record.statement<[object]>(WENT_ON_SALE).get({ accountId, listingId }) !== undefined;
-}
-
-const SET_CONFIRMED = sql`
-  UPDATE venue_order SET gone_obs = NULL
-  WHERE account_id = ? AND venue = 'steam' AND venue_order_id = ? AND state = 'PENDING_EXTERNAL'
-`;
-
-/**
- * Takes back that a walk missed a listing which waited for the phone: it was confirmed. Only a later walk
- * can tell whether it has left.
- */
-export function noteConfirmed(
-  record: RecordConnection,
-  accountId: string,
-  listingId: string,
-): void {
-  record.statement(SET_CONFIRMED).run(accountId, listingId);
+  listingId: string | null,
+): number | undefined {
+  return record.statement<[object], number>(PUT_ON_SALE).pluck().get({ accountId, listingId });
 }

@@ -29,9 +29,8 @@ import {
   hasHistoryEvent,
   hasMarketHistory,
   historyFacts,
-  noteConfirmed,
+  putOnSaleBy,
   storeHistoryEvent,
-  wentOnSale,
 } from './market-history.ts';
 import {
   committedAssets,
@@ -93,8 +92,7 @@ export class VenueOrders extends RecordStore {
   readonly hasHistoryEvent = on(this.record, hasHistoryEvent);
   readonly hasMarketHistory = on(this.record, hasMarketHistory);
   readonly historyFacts = on(this.record, historyFacts);
-  readonly wentOnSale = on(this.record, wentOnSale);
-  readonly noteConfirmed = on(this.record, noteConfirmed);
+  readonly putOnSaleBy = on(this.record, putOnSaleBy);
 
   readonly steamBuyOrder = on(this.record, steamBuyOrder);
   readonly hasBoughtSince = on(this.record, hasBoughtSince);

@@ -157,16 +157,17 @@ function ofGone(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
     return { state, confidence: 'proven', evidence: history.id, reason };
   }
   // One that was confirmed since the last walk is for sale, whatever the page without it says.
-  const wasPending =
-    order.state === 'PENDING_EXTERNAL' &&
-    !evidence.book.wentOnSale(order.account_id, order.venue_order_id ?? '');
+  const confirmedBy = evidence.book.putOnSaleBy(order.account_id, order.venue_order_id);
+  const wasPending = order.state === 'PENDING_EXTERNAL' && confirmedBy === undefined;
   const still =
     wasPending && hold.kind === 'unknown' ? shownAfterEnding(database, order, now) : hold;
   if (still.kind === 'held') {
     const state = cancelled(wasPending ? 'ENDED_LAPSED' : 'ENDED_CANCELLED_EXTERNALLY');
     // A listed item is held as well. While the history knows of no cancellation, the one page
-    // without the listing may have been an old one, and the item is still for sale.
-    if (state === 'ENDED_CANCELLED_EXTERNALLY' && market.id === order.gone_obs) return undefined;
+    // without the listing may have been an old one, and the item is still for sale. So may any that came
+    // before the history told that it was confirmed.
+    const missedBy = Math.max(order.gone_obs, confirmedBy ?? 0);
+    if (state === 'ENDED_CANCELLED_EXTERNALLY' && market.id <= missedBy) return undefined;
     // One that waited for the phone may have been confirmed since the last walk.
     if (wasPending && !hasHistoryHadItsSay(order, evidence)) return undefined;
     return {

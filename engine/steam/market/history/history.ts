@@ -212,9 +212,6 @@ export class MarketHistoryService {
     const { database, now } = this.context;
     for (const event of events) {
       this.book.storeHistoryEvent(accountId, event, hashNameOf(event), observationId);
-      if (event.eventType === historyEventTypes.listed) {
-        this.book.noteConfirmed(accountId, event.listingId);
-      }
       const money = moneyOf(event);
       if (money === null || isUndone(event)) continue;
       const { listingId, occurredAt } = event;

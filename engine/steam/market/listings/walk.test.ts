@@ -227,3 +227,23 @@ test('a wallet that cannot be read leaves the last one standing', async () => {
     market_minimum_cents: 3,
   });
 });
+
+test.each([0, 3])(
+  'what was confirmed and sold at once does not ask for the phone again, its sale told %i minutes after it',
+  async (minutes) => {
+    let listingId = '';
+    const desk = await openMarketDesk((market) => {
+      listingId = market.list(accountId, { assetId: RIFLE, priceCents: 5, state: 'to-confirm' }).id;
+      market.list(accountId, { assetId: '901', priceCents: 50 });
+    });
+    desk.market.confirm(accountId, listingId);
+    desk.market.buyerBuys(accountId, listingId);
+    for (const event of desk.market.account(accountId).history)
+      event.toldMs = event.atMs + (event.type === 3 ? 1 + minutes : 1) * MINUTE;
+    await desk.walk();
+    const row = () => desk.book().steamListing(accountId, listingId);
+    const isAsked = () => row()?.state === 'PENDING_EXTERNAL' && row()?.gone_obs === null;
+    await desk.rig.until(() => isAsked() || row()?.state === 'ENDED_FILLED', 15 * MINUTE);
+    expect(isAsked()).toBe(false);
+  },
+);

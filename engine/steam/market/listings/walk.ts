@@ -126,7 +126,12 @@ export class ListingsWalk {
   /** To a session that it no longer knows Steam shows an empty page, and calls it a success. */
   private async isTrulyEmpty(): Promise<boolean> {
     const { book, context, accountId } = this;
-    const expected = book.standingOrders(accountId, 'steam').filter((row) => row.gone_obs === null);
+    // One that was confirmed after a page had left it out is for sale, as far as anyone knows.
+    const wasConfirmed = ({ state, venue_order_id: listingId }: VenueOrderRow) =>
+      state === 'PENDING_EXTERNAL' && book.putOnSaleBy(accountId, listingId) !== undefined;
+    const expected = book
+      .standingOrders(accountId, 'steam')
+      .filter((row) => row.gone_obs === null || wasConfirmed(row));
     const listings = expected.filter((row) => row.side === 'SELL' && row.first_seen_obs !== null);
     // Such a page would as well disprove a request that is on its way, or end every buy order.
     const isOnlyListings = expected.length === listings.length || this.buyOrders.length > 0;
@@ -138,8 +143,8 @@ export class ListingsWalk {
       await context.governors.admitRead(accountId, 'steam-web', marketHistoryRef.surface);
       await this.history.syncHistory(accountId);
     }
-    const wasForSale = ({ state, venue_order_id: listingId }: VenueOrderRow) =>
-      state !== 'PENDING_EXTERNAL' || book.wentOnSale(accountId, listingId ?? '');
+    const wasForSale = (row: VenueOrderRow) =>
+      row.state !== 'PENDING_EXTERNAL' || wasConfirmed(row);
     if (this.areExplained(listings.filter(wasForSale))) return true;
     // Nothing waits for ever for a history that tells nothing.
     const { database, now } = context;
