@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync } fro
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'vite';
-import { deskParts, filesBelow, noteBuilt, sourcesNow } from './built.js';
+import { deskParts, noteBuilt, sourcesNow, statesBelow } from './built.js';
 import { buildFirstCopy } from './catalogue.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -148,9 +148,9 @@ export async function buildDesk(names = deskParts, { into = join(root, 'dist'), 
   const fresh = mkdtempSync(`${into}-building-`);
   try {
     await Promise.all(names.map((name) => parts[name](fresh, version)));
-    const files = filesBelow(fresh);
+    const states = statesBelow(fresh);
     moveFiles(fresh, into);
-    if (!version) noteBuilt(into, names, sources, files);
+    if (!version) noteBuilt(into, names, sources, states);
   } finally {
     rmSync(fresh, { recursive: true, force: true });
   }

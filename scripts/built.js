@@ -24,11 +24,16 @@ function stateOf(folder, file) {
   return `${file}\t${size}\t${mtimeMs}`;
 }
 
-export function filesBelow(folder, below = '') {
+function filesBelow(folder, below = '') {
   return readdirSync(join(folder, below), { withFileTypes: true }).flatMap((entry) => {
     const path = join(below, entry.name);
     return entry.isDirectory() ? filesBelow(folder, path) : [path];
   });
+}
+
+/** The files of a build. They keep their times when they are moved to their places. */
+export function statesBelow(folder) {
+  return filesBelow(folder).map((file) => stateOf(folder, file));
 }
 
 /** Another text for every state of the sources, of the packages and of Node.js. */
@@ -45,8 +50,7 @@ export function sourcesNow() {
 const noteOf = (into, parts) => join(into, `${parts.join('-')}.built`);
 
 /** Notes of which sources these parts were built, and the files that they consist of. */
-export function noteBuilt(into, parts, sources, files) {
-  const states = files.map((file) => stateOf(into, file));
+export function noteBuilt(into, parts, sources, states) {
   writeFileSync(noteOf(into, parts), [sources, ...states].join('\n'));
 }
 

@@ -15,13 +15,12 @@ async function openCheckout() {
   for (const folder of ['apps', 'engine/db', 'packages', 'sandbox', 'shared', 'dist/window'])
     mkdirSync(join(root, folder), { recursive: true });
   for (const script of ['scripts/built.js', 'scripts/setup.js']) cpSync(script, join(root, script));
-  const files = ['main.js', 'window/index.html'];
-  for (const file of [SOURCE, ...files.map((file) => `dist/${file}`)]) write(file);
-  const { isBuilt, noteBuilt, sourcesNow } = await import(
+  for (const file of [SOURCE, 'dist/main.js', 'dist/window/index.html']) write(file);
+  const { isBuilt, noteBuilt, sourcesNow, statesBelow } = await import(
     pathToFileURL(join(root, 'scripts/built.js')).href
   );
   const dist = join(root, 'dist');
-  noteBuilt(dist, PARTS, sourcesNow(), files);
+  noteBuilt(dist, PARTS, sourcesNow(), statesBelow(dist));
   const remove = (file: string) => rmSync(join(root, file));
   const date = (file: string, time: string) =>
     utimesSync(join(root, file), new Date(time), new Date(time));

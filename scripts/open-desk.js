@@ -26,9 +26,7 @@ const command = inSandbox
       ...process.argv.slice(3).filter((word) => word !== '--host'),
     ]
   : [join(root, 'dist/main.js'), ...process.argv.slice(2)];
-// Whoever has had Vite load a module finds "development" here.
-const env = { ...process.env, NODE_ENV: 'production' };
-const desk = spawn(process.execPath, command, { stdio: 'inherit', env });
+const desk = spawn(process.execPath, command, { stdio: 'inherit' });
 if (inSandbox && process.argv.includes('--host')) {
   const program = join(root, 'dist/sandbox/sandbox-host.js');
   const host = spawn(process.execPath, [program], { stdio: 'inherit' });

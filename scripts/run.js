@@ -3,7 +3,6 @@
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { buildDesk, buildPrograms } from './build.js';
-import { deskParts } from './built.js';
 import { root, run } from './setup.js';
 
 const [wanted, ...args] = process.argv.slice(2);
@@ -15,7 +14,7 @@ const files = /^\w+$/.test(wanted ?? '')
 
 const programs = Object.fromEntries(files.map((file) => [basename(file, '.ts'), join(root, file)]));
 const into = join(root, 'dist/programs');
-await Promise.all([buildDesk([...deskParts, 'sandbox']), buildPrograms(programs, into)]);
+await Promise.all([buildDesk(), buildDesk(['sandbox']), buildPrograms(programs, into)]);
 
 let failed = 0;
 for (const name of Object.keys(programs)) {
