@@ -69,15 +69,12 @@ export class SteamWorld {
 
   /** Breaks every connection of the account, or of all. */
   dropLine(accountName?: string): void {
-    for (const line of this.lines) {
-      if (accountName === undefined || line.account?.accountName === accountName) line.lose();
-    }
+    for (const line of this.linesOf(accountName)) line.lose();
   }
 
   /** Steam ends the sessions of the account, or of all, while their computer sleeps. */
   forgetSleeper(accountName?: string): void {
-    const forgotten = accountName === undefined ? [...this.lines] : this.linesOf(accountName);
-    for (const line of forgotten) line.loseUnheard();
+    for (const line of this.linesOf(accountName)) line.loseUnheard();
   }
 
   /** The person takes back every sign-in of the account, as "sign out everywhere" does. */
@@ -152,9 +149,11 @@ export class SteamWorld {
 
   // What the lines ask.
 
-  /** The lines over which somebody is logged on to the account. */
-  linesOf(accountName: string): Line[] {
-    return [...this.lines].filter(({ account }) => account?.accountName === accountName);
+  /** The lines over which somebody is logged on to the account, or all that are open. */
+  linesOf(accountName?: string): Line[] {
+    const isMeant = ({ account }: Line) =>
+      accountName === undefined || account?.accountName === accountName;
+    return [...this.lines].filter(isMeant);
   }
 
   coordinatorsOf({ accountName }: SteamAccount): Coordinator[] {
