@@ -169,7 +169,8 @@ function isEndKnown(context: CsfloatContext, hop: StepRow): boolean {
   const action = actionOf(context, hop);
   const isRefused =
     hop.kind === 'CSFLOAT_BUY_ORDER_CANCEL' && hop.state === 'FAILED' && !isCorrected(hop);
-  if (!isRefused || !action || !database.latestAttempt(action.id)) return isFinalStep(hop);
+  const isUntold = action?.resolved_by_obs === null && database.latestAttempt(action.id);
+  if (!isRefused || !isUntold) return isFinalStep(hop);
   const book = database.latestCompleteObservation(hop.account_id, 'csfloat-buy-orders');
   return book !== undefined && wouldShowChange(database, action, book);
 }
