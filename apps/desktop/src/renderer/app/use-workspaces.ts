@@ -4,6 +4,7 @@ import { useLatest } from '../lib/latest.ts';
 import { LIST_INTENT, REPRICE_INTENT } from '../markets/workspace/intents.ts';
 import { staged } from '../markets/workspace/staged.ts';
 import { returnUnsent } from '../markets/workspace/unsent.ts';
+import { useVenuesNow } from '../markets/workspace/use-venues-now.ts';
 import { useListingWorkspace, type WorkspaceHandle } from '../markets/workspace/use-workspace.ts';
 import type { Desk } from './desk.ts';
 
@@ -25,8 +26,7 @@ export function useWorkspaces(desk: Desk, accounts: readonly ViewAccount[]): Wor
   useEffect(() => {
     if (isAnswering) returnUnsent(wallets).catch(() => {});
   }, [isAnswering, wallets]);
-  return {
-    listing: useListingWorkspace(LIST_INTENT, accounts, staged.listing, deselect),
-    reprice: useListingWorkspace(REPRICE_INTENT, accounts, staged.reprice),
-  };
+  const listing = useListingWorkspace(LIST_INTENT, accounts, staged.listing, deselect);
+  useVenuesNow(listing, desk.state.venues);
+  return { listing, reprice: useListingWorkspace(REPRICE_INTENT, accounts, staged.reprice) };
 }

@@ -495,6 +495,30 @@ test('all that is staged for CSFloat goes there, and what it does not take goes 
   expect(shell.sent('command.submit')).toEqual([]);
 });
 
+test('what was staged before CSFloat had told of it can go there as soon as it has, at the price typed', async () => {
+  const [item] = free(1) as [HoldingRow];
+  const says = (state: 'unknown' | 'eligible'): StandInAnswers => ({
+    'csfloat.eligibility': ({ localIds }) =>
+      localIds.map((localId) => ({ localId, state, reason: null })),
+  });
+  const { page, shell } = await openTiles([item], {
+    'marketplace.status': () => marketplaceStatus({ status: 'CONNECTED' }),
+    ...says('unknown'),
+  });
+  await press(page, tile(0));
+  await press(page, tab('Stage listing'));
+  const toCsfloat = `[aria-label="Marketplace for ${item.name}"] [aria-label="CSFloat"]`;
+  await page.waitForSelector(`${toCsfloat}:disabled`);
+  const price = `[aria-label="Buyer pays for ${item.name}"]`;
+  await typeOver(page, price, '56.78');
+  shell.answer(says('eligible'));
+  shell.notify('north_desk', 'csfloat-inventory');
+  await press(page, `${toCsfloat}:enabled`);
+  await page.waitForSelector(`${toCsfloat}[aria-checked=true]`);
+  expect(await page.$eval(price, (input) => (input as HTMLInputElement).value)).toBe('56.78');
+  await page.waitForSelector('::-p-text(Refresh eligibility on the CSFloat tab)', { hidden: true });
+});
+
 test('a reprice waits for the listings, which lead to their page', async () => {
   const rows = free(1, { steamListed: 1, csfloatListed: 1 });
   const listings = [listing({ venue: 'CSFLOAT', listingId: 'c' }, rows[0]), listing({}, rows[0])];

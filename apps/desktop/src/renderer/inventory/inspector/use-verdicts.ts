@@ -1,9 +1,10 @@
 import { useState } from 'react';
-import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import type { CsfloatEligibility, MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { AccountCard } from '../../accounts/account-card.ts';
-import { invoke } from '../../lib/engine.ts';
+import { invoke, onChange } from '../../lib/engine.ts';
 import { grouped } from '../../lib/grouped.ts';
+import { merged } from '../../lib/merged.ts';
 import { partsOf } from '../../lib/parts.ts';
 import { formatDate } from '../../lib/time/format.ts';
 import { useNewest } from '../../lib/use-newest.ts';
@@ -53,7 +54,7 @@ const hasKey = ({ status }: MarketplaceStatus) =>
   status !== 'NOT_CONNECTED' && status !== 'DISCONNECTED';
 
 /** What keeps the items of an account off CSFloat. Who uses it nowhere is not told of a missing key. */
-function lackOf(standing: MarketplaceStatus, usesCsfloat: boolean): string | null {
+export function lackOf(standing: MarketplaceStatus, usesCsfloat: boolean): string | null {
   const { status, restriction } = standing;
   if (restriction && restriction.state !== 'ended') {
     return `suspended on CSFloat until ${formatDate(restriction.until)}`;
@@ -64,7 +65,8 @@ function lackOf(standing: MarketplaceStatus, usesCsfloat: boolean): string | nul
   return usesCsfloat ? 'on an account without a CSFloat key' : null;
 }
 
-function useEligibility(rows: readonly HoldingRow[]): ActionContext['csfloatEligibility'] {
+/** What CSFloat would take, asked again whenever it has shown what an account holds. */
+export function useEligibility(rows: readonly HoldingRow[]): ActionContext['csfloatEligibility'] {
   const [known, setKnown] = useState<ActionContext['csfloatEligibility']>(new Map());
   const tradable = rows.filter((row) => !isDisplayOnly(row));
   // As text, a new list of the same holdings is the same question.
@@ -77,16 +79,19 @@ function useEligibility(rows: readonly HoldingRow[]): ActionContext['csfloatElig
   );
   useNewest([asked], (whileNewest) => {
     const questions: { accountId: string; localIds: string[] }[] = JSON.parse(asked);
-    for (const question of questions) {
-      invoke({ type: 'csfloat.eligibility', ...question }).then(
-        whileNewest((answer) => {
-          const states = answer.map(({ localId, state }) => [localId, state] as const);
-          setKnown((earlier) => new Map([...earlier, ...states]));
-        }),
-        // The items stay unchecked, and their verdicts say so.
-        () => {},
-      );
-    }
+    const take = whileNewest((answer: readonly CsfloatEligibility[]) => {
+      const states = answer.map(({ localId, state }) => [localId, state] as const);
+      setKnown((earlier) => new Map([...earlier, ...states]));
+    });
+    const stops = questions.map((question) => {
+      // After a failure the items stay unchecked, and their verdicts say so.
+      const ask = merged(() => invoke({ type: 'csfloat.eligibility', ...question }).then(take));
+      ask();
+      return onChange(['csfloat-inventory'], ask, [question.accountId]);
+    });
+    return () => {
+      for (const stop of stops) stop();
+    };
   });
   return known;
 }

@@ -213,6 +213,25 @@ test('what was asked for on one marketplace is never the price on another', () =
   expect(refused.rows[0]).toMatchObject({ venue: 'steam', price: '' });
 });
 
+test('a row that can go to CSFloat at last keeps what was typed, or goes where every row was sent', () => {
+  const steamOnly = (key: string) => entry(key, {}, ['steam']);
+  const entries = ['typed', 'free'].map((key) => entry(key));
+  const toCsfloat: StagingAction = { kind: 'route', venue: 'csfloat' };
+  const before = staged([steamOnly('typed'), steamOnly('free')], own('typed', '7'));
+  for (const kind of ['listed', 'stage'] as const) {
+    expect(played(before, { kind, entries }).rows).toMatchObject([
+      { venues: ['steam', 'csfloat'], venue: 'steam', price: '7', ownPrice: true },
+      { venues: ['steam', 'csfloat'], venue: 'steam' },
+    ]);
+    const stranded = staged([steamOnly('typed'), steamOnly('free')], toCsfloat, own('typed', '7'));
+    // A figure for CSFloat would otherwise be the price on Steam.
+    expect(played(stranded, { kind, entries }, spread('50')).rows).toMatchObject([
+      { venue: 'steam', price: '7' },
+      { venue: 'csfloat', price: '50' },
+    ]);
+  }
+});
+
 test('a row that "Apply to all rows" brings over in another currency is counted as skipped', () => {
   const state = staged(
     [entry('a', eva), entry('b')],

@@ -49,7 +49,7 @@ export interface WorkedPrice {
 
 export type StagingAction =
   | { kind: 'stage'; entries: readonly WorkspaceEntry[] }
-  /** What the staged listings stand at now. */
+  /** What staged items are listed at now, and where they can go. */
   | { kind: 'listed'; entries: readonly WorkspaceEntry[] }
   | { kind: 'drop'; key: string }
   | { kind: 'accept'; keys: readonly string[] }
@@ -288,7 +288,7 @@ function staged(
     const row = rows.get(entry.key);
     if (row === undefined) rows.set(entry.key, joining(seed(entry), bulk, wallets));
     else if (isShown(row)) {
-      const newer = restage(row, entry, wallets);
+      const newer = renewed(row, entry, bulk, wallets);
       rows.set(entry.key, isPickedAgain ? { ...newer, behind: 0 } : newer);
     }
   }
@@ -300,13 +300,25 @@ function listed(
   entries: readonly WorkspaceEntry[],
   wallets: Wallets,
 ): WorkspaceState {
-  const factsOf = (entry: WorkspaceEntry) => JSON.stringify([entry.listed, entry.heldUntil]);
+  const factsOf = ({ listed, heldUntil, venues }: WorkspaceEntry) =>
+    JSON.stringify([listed, heldUntil, venues]);
   const newer = new Map(entries.map((entry) => [entry.key, entry]));
   return mapped(state, (row) => {
     const entry = newer.get(row.key);
     const isSame = !entry || !isShown(row) || factsOf(entry) === factsOf(row.entry);
-    return isSame ? row : restage(row, entry, wallets);
+    return isSame ? row : renewed(row, entry, state.bulk, wallets);
   });
+}
+
+/** A row that could not go where every row was sent follows them there as soon as it can. */
+function renewed(
+  row: WorkspaceRow,
+  entry: WorkspaceEntry,
+  bulk: WorkspaceBulk,
+  wallets: Wallets,
+): WorkspaceRow {
+  const newer = restage(row, entry, wallets);
+  return isStranded(row, bulk) && !row.ownPrice ? joining(newer, bulk, wallets) : newer;
 }
 
 /** A row that comes later goes where every row was sent. */
