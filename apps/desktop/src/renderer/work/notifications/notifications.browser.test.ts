@@ -53,7 +53,7 @@ test('the most severe notification shows first, the bell has all, and an action 
   expect(await seriousFaults(page)).toEqual([]);
   await pressKey(page, '.toast > .icon-button');
   await page.waitForSelector('.bell:focus');
-  await page.waitForSelector('.toast ::-p-text(Fracture Case · north_desk)');
+  await page.waitForSelector('.toast ::-p-text(north_desk · Fracture Case)');
 
   await pressKey(page, '[aria-label="Notifications, 3 new"]');
   await page.waitForSelector('.bell[aria-label=Notifications]');

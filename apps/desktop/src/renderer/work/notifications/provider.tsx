@@ -30,7 +30,7 @@ interface NotificationApi extends NotificationOperations {
   state: NotificationState;
   /** Decides which toasts show; it moves only when one of them ends. */
   now: number;
-  /** "Fracture Case · north_desk"; nothing for what is about the whole desk. */
+  /** "north_desk · Fracture Case"; nothing for what is about the whole desk. */
   subjectOf(row: NotificationRow): string;
   navigate(route: NavigationRoute): void;
 }
@@ -85,7 +85,7 @@ export function NotificationProvider({
       now,
       ...operations,
       subjectOf: ({ item, accountId }: NotificationRow) =>
-        [item, accountId && ownerName({ accountId }, accounts)].filter(Boolean).join(' · '),
+        [accountId && ownerName({ accountId }, accounts), item].filter(Boolean).join(' · '),
       navigate,
     }),
     [state, now, operations, accounts, navigate],
