@@ -257,6 +257,16 @@ test('of a thousand items at work only those near to sight are drawn', async () 
   await page.waitForSelector('.work-line ::-p-text(Case 999)');
 });
 
+test('in the smallest window at twice its size, a stop is read whole', async () => {
+  const page = await stage.openWindow(shellOf(engineWorking([workRow('AWP'), workRow('AK-47')])));
+  await page.setViewport({ width: 490, height: 340 });
+  await pressKey(page, '.work');
+  const stop = await page.waitForSelector('.command header .button');
+  const beyond = () =>
+    stop?.evaluate((button) => button.getBoundingClientRect().right - window.innerWidth);
+  await expect.poll(beyond).toBeLessThan(0);
+});
+
 test('"nothing" is said only once the engine has said so', async () => {
   const shell = shellOf({});
   shell.fail('work.open', 'The engine is starting.');
