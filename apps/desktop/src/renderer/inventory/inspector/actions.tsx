@@ -144,7 +144,10 @@ function BlockerLine({ acting, tab, blocker: { count, first, at, reason } }: Blo
       <button type="button" onClick={() => acting.onSubject(acting.judged[at]?.row ?? null)}>
         {first}
       </button>
-      {`${after} is ${reason}`}
+      {`${after} is ${reason}. `}
+      <button type="button" onClick={() => acting.leaveOut(tab)}>
+        Leave {count === 1 ? 'it' : 'them'} out
+      </button>
     </Caption>
   );
 }

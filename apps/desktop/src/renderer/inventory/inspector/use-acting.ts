@@ -142,6 +142,12 @@ export function useActing(pick: Picked, props: ActingProps) {
     storeBusy: rows.some((row) => itemIsBusy(storeBusyKeys, row)),
     openTab: groups.allowed.find((tab) => tab === choice.tab) ?? null,
     choose,
+    /** Keeps those selected that the tab takes. */
+    leaveOut(tab: ActionGroup): void {
+      const isTaken = judged.map((one) => groupsFor([one]).allowed.includes(tab));
+      const kept = [...pick.selection.rows].filter((_, at) => isTaken[at]);
+      props.onSelection({ rows: new Map(kept) });
+    },
     listings,
     found,
     repriceable,
