@@ -9,6 +9,7 @@ import { citations, nameSql } from '../upkeep/deletions.ts';
 import type { ActionRow } from '../work/actions.ts';
 import { actionParams } from '../work/goals.ts';
 import { endHop } from '../work/hop-ends.ts';
+import { hopsOfMemberSql } from '../work/member-state.ts';
 import type { StepRow } from '../work/steps.ts';
 import type { Losses } from './copy.ts';
 import { type Stopped, stopOpenWork } from './open-work.ts';
@@ -163,14 +164,23 @@ const UNPROVABLE = sql`
  */
 function endUnprovable(record: RecordConnection, now: string): void {
   for (const hop of record.statement<[string], StepRow>(UNPROVABLE).all(MAY_BE_OUT)) {
-    endHop(record, hop, { state: 'STOPPED', reason: MAY_BE_OUT }, now);
+    // What was stopped reads as not sent, and the offer of a transfer may stand.
+    const state = hop.kind === 'SEND' ? 'FAILED' : 'STOPPED';
+    endHop(record, hop, { state, reason: MAY_BE_OUT }, now);
   }
 }
 
-// What is held for work of which nothing is left would be held for ever. An order that no look has
-// shown yet is found by the next one, if the venue has it.
+// What is held for work of which nothing is left would be held for ever, and its items would read as queued.
+// An order that no look has shown yet is found by the next one, if the venue has it.
 const LEFT_HOLDING = [
   sql`DELETE FROM venue_order WHERE state = 'SUBMITTED' AND action_id IS NULL`,
+  sql`
+    UPDATE command_member AS m SET state = 'STOPPED'
+    WHERE state = 'QUEUED' AND EXISTS (
+      SELECT 1 FROM command AS c
+      WHERE c.id = m.command_id AND c.state = 'STOPPED' AND NOT EXISTS (${hopsOfMemberSql})
+    )
+  `,
   sql`
     UPDATE item SET reserved_command = NULL
     WHERE reserved_command IS NOT NULL AND NOT EXISTS (
