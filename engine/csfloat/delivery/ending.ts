@@ -39,7 +39,7 @@ export async function conclude(
   } else if (whyStanding === null) {
     // Who lost a sale hears of it, unless he has given it up himself. What reached its buyer was taken
     // too late or is on its way back, which Steam's history tells.
-    const isGivenUp = delivery.hop('CSFLOAT_CANNOT_DELIVER') !== undefined;
+    const isGivenUp = delivery.hop('CSFLOAT_CANNOT_DELIVER')?.state === 'DONE';
     const isTaken = followedOffer(delivery)?.status === 'ACCEPTED';
     const isLost = word === 'failed' && !isGivenUp && !isTaken;
     if (isLost) delivery.endHop(send, read, 'FAILED', lostSaleText);

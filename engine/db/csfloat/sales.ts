@@ -263,7 +263,8 @@ const SHOW_AGAIN = sql`
 
 const GIVEN_UP = sql`
   SELECT 1 FROM work_step INDEXED BY work_step_target
-  WHERE account_id = ? AND kind = 'CSFLOAT_CANNOT_DELIVER' AND target_id = ? LIMIT 1
+  WHERE account_id = ? AND kind = 'CSFLOAT_CANNOT_DELIVER' AND target_id = ? AND state <> 'FAILED'
+  LIMIT 1
 `;
 
 /** The offer that CSFloat names, and the one that the desk sent: CSFloat may never have heard of it. */
