@@ -39,6 +39,8 @@ export interface AccountHoldings {
   walletMinimumCents: number | null;
   /** The step in which prices go up in this wallet; a cent where Steam named none. */
   walletIncrementCents: number | null;
+  /** The most that Steam lets a buyer pay in this wallet, where it has named that. */
+  walletMostCents?: number | null;
   wallet: { balanceCents: number; delayedBalanceCents: number; observedAt: string } | null;
   /** Steam has said that this account has no wallet yet. */
   lacksWallet?: true;

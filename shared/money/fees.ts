@@ -59,6 +59,8 @@ export interface FeeTerms {
   walletMinimumCents?: number | null;
   /** The step in which prices and fees go up in this wallet, as Steam stated it; a cent if it did not. */
   walletIncrementCents?: number | null;
+  /** The most that Steam lets a buyer pay in this wallet, where it has stated that. */
+  walletMostCents?: number | null;
 }
 
 interface FeeLine {

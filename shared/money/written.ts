@@ -1,4 +1,5 @@
 import { currencyCodeOf, currencyOf } from './currencies.ts';
+import type { FeeTerms } from './fees.ts';
 
 /** "$1,234.56 USD", "1 234,56€ EUR", wherever a person reads it. */
 export function writtenAmount(cents: number, currency: number | string | null | undefined): string {
@@ -14,6 +15,18 @@ export function writtenAmount(cents: number, currency: number | string | null | 
   const amount = `${cents < 0 ? '-' : ''}${digits}${fraction}`;
   const space = symbolSpaced ? ' ' : '';
   return `${symbolFirst ? symbol + space + amount : amount + space + symbol} ${code}`;
+}
+
+/** Why Steam lists nothing that a buyer would pay so much for; null where it does, or has named no limit. */
+export function priceLimitProblem(
+  buyerCents: number,
+  { walletCurrency, walletMostCents }: FeeTerms,
+): string | null {
+  if (!walletMostCents || buyerCents <= walletMostCents) return null;
+  const [most, asked] = [walletMostCents, buyerCents].map((cents) =>
+    writtenAmount(cents, walletCurrency),
+  );
+  return `Steam sells nothing for more than ${most}, and a buyer would pay ${asked}`;
 }
 
 /** "$1,234.56": a sentence about CSFloat speaks of no other dollars. */

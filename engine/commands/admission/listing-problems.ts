@@ -5,7 +5,7 @@ import { isItemAskedFor } from '#engine/db/work/newest-wish.ts';
 import { priceOnItsWay } from '#engine/db/work/open-requests.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { quoteFromReceive } from '#shared/money/fees.ts';
-import { writtenAmount } from '#shared/money/written.ts';
+import { priceLimitProblem } from '#shared/money/written.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
 
@@ -21,11 +21,8 @@ function impossiblePriceProblem(
   if (wallet === null) return null;
   const terms = feeTermsFor(wallet, now());
   const { receiveCents, buyerCents } = quoteFromReceive('steam', askedCents, terms);
-  if (wallet.tradeMaxCents !== null && buyerCents > wallet.tradeMaxCents) {
-    const inWallet = (cents: number) => writtenAmount(cents, wallet.currency);
-    return `Steam sells nothing for more than ${inWallet(wallet.tradeMaxCents)}, and a buyer would pay ${inWallet(buyerCents)}`;
-  }
-  if (receiveCents === askedCents) return null;
+  const tooHigh = priceLimitProblem(buyerCents, terms);
+  if (tooHigh !== null || receiveCents === askedCents) return tooHigh;
   return askedCents < (wallet.marketMinimumCents ?? 1)
     ? `Steam's lowest seller price in this wallet is ${receiveCents} cents, and ${askedCents} was asked for`
     : `Steam rounds prices in this wallet: ${askedCents} cents would be listed as ${receiveCents}`;

@@ -16,6 +16,7 @@ test('what a wallet says of its prices holds in its own currency', () => {
       currency: 21,
       market_minimum_cents: minimum,
       currency_increment_cents: 5,
+      trade_max_cents: 280_000,
     });
   }
   const terms = latestWalletTerms(record, 'anna');
@@ -24,11 +25,13 @@ test('what a wallet says of its prices holds in its own currency', () => {
     at: noon,
     walletMinimumCents: 2,
     walletIncrementCents: 5,
+    walletMostCents: 280_000,
   });
   expect(feeTermsFor(terms, noon, 3)).toMatchObject({
     walletCurrency: 3,
     walletMinimumCents: null,
     walletIncrementCents: null,
+    walletMostCents: null,
   });
   expect(feeTermsFor(null, noon).walletCurrency).toBeNull();
 });

@@ -48,6 +48,7 @@ export function feeTermsFor(
     at,
     walletMinimumCents: stated?.marketMinimumCents ?? null,
     walletIncrementCents: stated?.incrementCents ?? null,
+    walletMostCents: stated?.tradeMaxCents ?? null,
   };
 }
 

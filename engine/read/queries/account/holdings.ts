@@ -53,6 +53,7 @@ export function accountHoldings(
     currency: wallet?.currency ?? null,
     walletMinimumCents: wallet?.minimumCents ?? null,
     walletIncrementCents: wallet?.incrementCents ?? null,
+    walletMostCents: wallet?.mostCents ?? null,
     wallet: wallet && {
       balanceCents: wallet.balanceCents,
       delayedBalanceCents: wallet.delayedBalanceCents,
@@ -106,13 +107,14 @@ interface Wallet {
   currency: number;
   minimumCents: number | null;
   incrementCents: number | null;
+  mostCents: number | null;
   observedAt: string;
 }
 
 const LATEST_WALLET = sql`
   SELECT balance_cents AS balanceCents, delayed_balance_cents AS delayedBalanceCents, currency,
     market_minimum_cents AS minimumCents, currency_increment_cents AS incrementCents,
-    observed_at AS observedAt
+    trade_max_cents AS mostCents, observed_at AS observedAt
   FROM wallet_snapshot WHERE account_id = ? ORDER BY id DESC LIMIT 1
 `;
 

@@ -34,6 +34,20 @@ test('a figure that Steam would raise to the wallet minimum is not sent', () => 
   });
 });
 
+test.each([
+  ['steam', '1800', 'buyer', 156_522, undefined],
+  ['steam', '1565.23', 'receive', null, 'max $1,800.00'],
+  ['csfloat', '5000', 'buyer', 500_000, undefined],
+] as const)(
+  'what Steam sells nothing for is not sent: %s, %s',
+  (venue, text, basis, ...expected) => {
+    const limits = [180_000, 90_000, null];
+    noteWalletSteps(limits.map((walletMostCents) => ({ currency: 1, walletMostCents })));
+    const { listCents, note } = pricing(venue, 1, text, basis);
+    expect([listCents, note?.short]).toEqual(expected);
+  },
+);
+
 test('a figure between two steps of the wallet is shown as Steam will take it', () => {
   noteWalletSteps([{ currency: 8, walletMinimumCents: 100, walletIncrementCents: 100 }]);
   expect(pricing('steam', 8, '14.50', 'receive')).toMatchObject({

@@ -8,6 +8,7 @@ import {
   quoteFromReceive,
   steamFeeMinimumCents,
 } from '#shared/money/fees.ts';
+import { priceLimitProblem } from '#shared/money/written.ts';
 import type { ViewAccount } from '../../accounts/account-card.ts';
 import { VENUE_NAME, type VenueId } from '../../lib/marketplaces.ts';
 import { feeTermsNow } from '../../lib/money/fee-terms.ts';
@@ -150,6 +151,11 @@ export function pricing(
       text: `The cheapest ${VENUE_NAME[venue]} listing has the buyer pay ${amount(least.buyerCents)}, which pays you ${amount(least.receiveCents)}.`,
     };
     return { ...fields, listCents: null, note };
+  }
+  const limit = venue === 'steam' ? priceLimitProblem(quote.buyerCents, terms) : null;
+  if (limit !== null) {
+    const short = `max ${formatTick(terms.walletMostCents ?? 0, currency)}`;
+    return { ...fields, listCents: null, note: { tone: 'warn', short, text: `${limit}.` } };
   }
   if ((basis === 'receive' ? quote.receiveCents : quote.buyerCents) === typed) {
     return { ...fields, listCents, note: null };
