@@ -40,6 +40,12 @@ const IN_NO_MONEY: RowPlan = {
   short: 'Wallet not read yet',
   why: 'The wallet currency of this account is not known yet, so nobody can tell what this price is in.',
 };
+/** The listing that was to get another price. */
+export const LISTING_GONE: RowPlan = {
+  kind: 'blocked',
+  short: 'No longer listed',
+  why: 'It has been sold or taken off since it was staged, so there is no price to change.',
+};
 const WITHOUT_WALLET: RowPlan = {
   kind: 'blocked',
   short: 'No Steam wallet',
@@ -96,11 +102,11 @@ export function planOf(
   row: WorkspaceRow,
   wallets: Wallets,
   view: StrategyView,
-  listed?: RowPlan,
+  /** What its market leaves to be done, where that has changed since it was staged. */
+  overtaken?: RowPlan,
 ): PlannedRow {
   const currency = currencyOfRow(row, wallets);
-  // A staged listing is there to be repriced.
-  if (listed && !row.entry.listing) return { row, currency, plan: listed };
+  if (overtaken) return { row, currency, plan: overtaken };
   const { isReading, current, options } = strategyOf(row, view);
   if (isReading) {
     return { row, currency, plan: { kind: 'blocked', why: 'Reading its listing strategy.' } };

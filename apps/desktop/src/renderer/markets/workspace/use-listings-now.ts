@@ -4,10 +4,17 @@ import { useNewest } from '../../lib/use-newest.ts';
 import { itemIsBusy } from '../../lib/words/work.ts';
 import { useOpenWork } from '../../work/provider.tsx';
 import { readHoldingListings } from '../listings/holding-listings.ts';
-import { holdsItem, type ListingRow, listingKey, onListingsChange } from '../listings/listing.ts';
+import {
+  delistBlocked,
+  holdsItem,
+  type ListingRow,
+  listingKey,
+  onListingsChange,
+} from '../listings/listing.ts';
 import { stageListing } from './entry.ts';
+import { REPRICE_INTENT } from './intents.ts';
 import { keysWithPriceAsked } from './new-price.ts';
-import type { RowPlan } from './plan.ts';
+import { LISTING_GONE, type RowPlan } from './plan.ts';
 import { accountsOutOfView, type Wallets } from './pricing.ts';
 import { isShown, type WorkspaceRow } from './staged-row.ts';
 import type { WorkspaceHandle } from './use-workspace.ts';
@@ -26,13 +33,13 @@ function questionOf(rows: readonly WorkspaceRow[]) {
 /**
  * Keeps what staged listings are listed at as it is now, and whether that is about to change: only so can the
  * dock tell a price that changes nothing from one that is put back. Answers the plans of the items that have
- * been listed since they were staged, by whomever.
+ * been listed since they were staged, by whomever, and of the staged listings that have gone.
  */
 export function useListingsNow(
   workspace: WorkspaceHandle,
   wallets: Wallets,
 ): ReadonlyMap<string, RowPlan> {
-  const { state, dispatch } = workspace;
+  const { intent, state, dispatch } = workspace;
   const [byRow, setByRow] = useState(NONE);
   // Each order book that answers draws the workspace anew.
   const asked = useMemo(() => JSON.stringify(questionOf(state.rows)), [state.rows]);
@@ -60,11 +67,17 @@ export function useListingsNow(
     if (entries.length > 0) dispatch({ kind: 'listed', entries });
   }, [byRow, work, wallets, dispatch]);
   return useMemo(() => {
-    const held = [...byRow].map(([key, all]) => [key, all.filter(holdsItem)] as const);
-    return new Map(
-      held.flatMap(([key, listings]) =>
-        listings.length > 0 ? [[key, { kind: 'listed', listings }]] : [],
-      ),
-    );
-  }, [byRow]);
+    const plans = new Map<string, RowPlan>();
+    for (const [key, all] of byRow) {
+      const listings = all.filter(holdsItem);
+      // CSFloat shows what is sold until it has been delivered.
+      const isListed = (one: ListingRow) => listingKey(one) === key && !delistBlocked(one);
+      if (intent === REPRICE_INTENT) {
+        if (!listings.some(isListed)) plans.set(key, LISTING_GONE);
+      } else if (listings.length > 0) {
+        plans.set(key, { kind: 'listed', listings });
+      }
+    }
+    return plans;
+  }, [byRow, intent]);
 }
