@@ -32,7 +32,8 @@ interface ItemsViewProps {
 
 export function ItemsView(props: ItemsViewProps) {
   const { name, chips, accountIds, onOpen, onBrowse, staged } = props;
-  const place = useGridPlace(name, browseKey(chips));
+  const browsed = browseKey(chips);
+  const place = useGridPlace(name, browsed);
   const openSkin = useOpenSkin(accountIds, onOpen);
   const isOpen = name !== null;
   const hasGrid = chips.length > 0;
@@ -53,7 +54,7 @@ export function ItemsView(props: ItemsViewProps) {
           </Button>
         )}
         <ItemSearch
-          name={name}
+          page={name ?? browsed}
           accountIds={accountIds}
           chips={isOpen ? NO_CHIPS : chips}
           onChips={browse}

@@ -72,6 +72,17 @@ test('a grid is read as it is scrolled, and Escape returns to the tile that was 
   expect(await textsOf(page, '.skin-tile')).toEqual(['AK-47Finish 70']);
 });
 
+test('what was not found is told only until another page shows', async () => {
+  const { page } = await openItems();
+  await click(page, '[aria-label="Find an item"]');
+  await page.keyboard.type('no such thing');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.item-search ::-p-text(No item called)');
+  await browse(page);
+  await page.waitForSelector(skin(1));
+  expect(await textsOf(page, '.item-search .hint')).toEqual(['']);
+});
+
 test('keys alone lead from a catalogue that could not be read to a point of a curve', async () => {
   const { page, shell } = await openItems({
     'catalogue.collections': () => Promise.reject(new Error('The disk is full.')),

@@ -49,24 +49,24 @@ async function firstSuggestion(text: string, accountIds: readonly string[]) {
 }
 
 interface ItemSearchProps {
-  /** The market name that is open. */
-  name: string | null;
+  /** Names what is shown: an item by its market name. */
+  page: string;
   accountIds: readonly string[];
   chips: readonly SearchChip[];
   onChips: (chips: SearchChip[]) => void;
   onPick: (marketHashName: string) => void;
 }
 
-export function ItemSearch({ name, accountIds, chips, onChips, onPick }: ItemSearchProps) {
-  const [hint, setHint] = useState({ text: '', over: name });
+export function ItemSearch({ page, accountIds, chips, onChips, onPick }: ItemSearchProps) {
+  const [hint, setHint] = useState({ text: '', over: page });
   const isShown = useIsShown();
 
   async function follow(changed: SearchChip[]): Promise<void> {
-    setHint({ text: '', over: name });
+    setHint({ text: '', over: page });
     const outcome = await searchOutcome(changed, accountIds);
     if (!isShown.current) return;
     if (outcome.kind === 'browse') onChips(outcome.chips);
-    else if (outcome.kind === 'refused') setHint({ text: outcome.reason, over: name });
+    else if (outcome.kind === 'refused') setHint({ text: outcome.reason, over: page });
     else {
       setHint({ text: outcome.hint, over: outcome.name });
       onPick(outcome.name);
@@ -85,7 +85,7 @@ export function ItemSearch({ name, accountIds, chips, onChips, onPick }: ItemSea
         placeholder="Find an item, or browse: ak redline, awp, pistol, huntsman collection"
       />
       <div className="hint" role="status">
-        {hint.over === name && hint.text}
+        {hint.over === page && hint.text}
       </div>
     </div>
   );
