@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react';
+import { unbroken } from '../lib/money/format.ts';
 import { type GlyphName, Icon } from './icon.tsx';
 import { useTabIndex } from './paged/walk.tsx';
 
@@ -62,7 +63,7 @@ export function Caption({ tone, icon, title, children }: MarkProps) {
   return (
     <span className="caption" data-tone={tone} {...useTitle(title)}>
       {icon && <Icon name={icon} size={12} />}
-      <span>{children}</span>
+      <span>{typeof children === 'string' ? unbroken(children) : children}</span>
     </span>
   );
 }

@@ -12,6 +12,11 @@ export function formatAmount(cents: number | null | undefined, currency: Currenc
   return writtenAmount(cents, currency);
 }
 
+/** The same sentence, which breaks within no "1 234,56€". */
+export function unbroken(sentence: string): string {
+  return sentence.replace(/(?<=\d) (?=\d{3}\b)/g, '\u00a0');
+}
+
 interface AmountParts {
   amount: string;
   code: string;

@@ -10,6 +10,7 @@ import {
   formatFigure,
   formatObservedAmount,
   parseMoney,
+  unbroken,
 } from './format.ts';
 
 test.each([
@@ -28,6 +29,10 @@ test.each([
   [null, 1, '—'],
 ])('%s cents in %s read %s', (cents, currency, text) => {
   expect(formatAmount(cents, currency)).toBe(text);
+});
+
+test('a sentence breaks in no amount', () => {
+  expect(unbroken('A buyer pays 1 234 567,89€ EUR for 12 cases.').split(' ')).toHaveLength(8);
 });
 
 test('an amount comes apart into digits and code', () => {
