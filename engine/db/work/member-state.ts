@@ -264,14 +264,18 @@ export const isMemberReplacedSql = sql`
   (m.state = 'REJECTED' AND m.input_json ->> '$.refusal' IS ${sqlList([SUPERSEDED_REASON])})
 `;
 
-/** Whether Steam tells of a sale at the very price that the hop `s` asked for the item of a member `m`. */
+/**
+ * Whether Steam tells of a sale at the price that the hop `s` asked for the item of a member `m`, and not at
+ * the one before. What it brings differs by cents where the buyer pays in another currency.
+ */
 export const soldAtNewPriceSql = sql`
   (s.kind = 'EDIT_PRICE' AND EXISTS (
     SELECT 1 FROM market_history AS told
     JOIN economic_event AS sale
       ON sale.account_id = told.account_id AND sale.source_key = 'market-history:' || told.event_id
     WHERE told.account_id = m.account_id AND told.listing_id = s.target_id
-      AND sale.kind = 'MARKET_SALE' AND sale.amount_cents = m.price_receive_cents
+      AND sale.kind = 'MARKET_SALE' AND ABS(sale.amount_cents - m.price_receive_cents)
+        < ABS(sale.amount_cents - (s.params_json ->> '$.fromPriceCents'))
   ))
 `;
 
