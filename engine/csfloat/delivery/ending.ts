@@ -37,11 +37,11 @@ export async function conclude(
   if (isOfferHeld(delivery)) {
     followOffer(delivery);
   } else if (whyStanding === null) {
-    // Who lost a sale hears of it, unless he has given it up himself. What reached its buyer was taken
+    // Who lost a sale hears of it, unless CSFloat has let him off. What reached its buyer was taken
     // too late or is on its way back, which Steam's history tells.
-    const isGivenUp = delivery.hop('CSFLOAT_CANNOT_DELIVER')?.state === 'DONE';
+    const isLetOff = delivery.hop('CSFLOAT_CANNOT_DELIVER')?.state === 'DONE';
     const isTaken = followedOffer(delivery)?.status === 'ACCEPTED';
-    const isLost = word === 'failed' && !isGivenUp && !isTaken;
+    const isLost = word === 'failed' && !isLetOff && !isTaken;
     if (isLost) delivery.endHop(send, read, 'FAILED', lostSaleText);
     else delivery.endHop(send, read, 'STOPPED', reason);
   } else delivery.block(`${reason}; ${whyStanding}`);

@@ -261,7 +261,7 @@ const SHOW_AGAIN = sql`
     AND local_id IS NOT NULL
 `;
 
-const GIVEN_UP = sql`
+const LET_OFF = sql`
   SELECT 1 FROM work_step INDEXED BY work_step_target
   WHERE account_id = ? AND kind = 'CSFLOAT_CANNOT_DELIVER' AND target_id = ? AND state <> 'FAILED'
   LIMIT 1
@@ -280,7 +280,7 @@ const TAKEN_BY_BUYER = sql`
   WHERE account_id = @accountId AND status = 'ACCEPTED' AND offer_id IN ${OFFER_IDS}
 `;
 
-/** Notes that a sale fails whose item never left, unless its seller has given it up himself. */
+/** Notes that a sale fails whose item never left, unless CSFloat lets its seller off. */
 function noteLostSale(record: RecordConnection, accountId: string, trade: CsfloatTrade): void {
   const before = trade.state === 'failed' && csfloatTrade(record, accountId, trade.tradeId);
   const wasOpen = before && (before.state_word === 'queued' || before.state_word === 'pending');
@@ -289,7 +289,7 @@ function noteLostSale(record: RecordConnection, accountId: string, trade: Csfloa
   const wasTaken =
     trade.offerState === 3 ||
     record.statement(TAKEN_BY_BUYER).get({ accountId, tradeId, offerId }) !== undefined;
-  if (wasTaken || record.statement(GIVEN_UP).get(accountId, tradeId) !== undefined) return;
+  if (wasTaken || record.statement(LET_OFF).get(accountId, tradeId) !== undefined) return;
   const { marketHashName: hashName } = trade.listing.item;
   const event = { csfloatTradeId: tradeId, hashName };
   addEventOnce(record, accountId, 'csfloat-sale-lost', event, record.now());
