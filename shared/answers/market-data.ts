@@ -28,7 +28,7 @@ export interface NameStatus {
  */
 export type StoredPrices = Record<
   string,
-  { cents: number; currency: number; basis: PriceBasis } | null
+  { cents: number; currency: number; basis: PriceBasis; observedAt: string } | null
 >;
 
 /** The top of the first book that was read on a UTC day. */

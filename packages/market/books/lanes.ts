@@ -38,6 +38,8 @@ export class Lanes {
   /** A person's rows cannot be priced without these; the next one comes first, here and ahead. */
   #awaited: readonly string[] = [];
   #awaitedInARow = 0;
+  /** These have a book that still counts, so whoever looks at something goes first. */
+  #toRenew: readonly string[] = [];
   /** What may soon be needed, to be read when nothing held is missing. */
   #ahead: readonly string[] = [];
   #weights = new Map<string, number>();
@@ -74,10 +76,12 @@ export class Lanes {
     else this.#demandQueue.push(name);
   }
 
+  /** Names that were recalled. */
   setAwaited(names: readonly string[], nowMs: number): void {
-    this.#awaited = names.filter(
-      (name) => this.#isMissing(name) && !this.inFlight.has(name) && this.#isDue(name, nowMs),
-    );
+    const due = names.filter((name) => !this.inFlight.has(name) && this.#isDue(name, nowMs));
+    const olderThan = (ms: number) => due.filter((name) => this.#ageMs(name, nowMs) >= ms);
+    this.#awaited = olderThan(aheadAfterMs);
+    this.#toRenew = olderThan(trickleAfterMs);
   }
 
   /** A view has shown it, or it is part of a total. */
@@ -154,7 +158,7 @@ export class Lanes {
       return { name: awaited, lane: 'fill' };
     }
     if (onlyForViews || (look && !(this.isTurnOfRest && this.#asked.has(look.name)))) return look;
-    const missing = this.#fillPending.at(-1);
+    const missing = this.#toRenew[0] ?? this.#fillPending.at(-1);
     if (missing !== undefined) return { name: missing, lane: 'fill' };
     const [ahead] = this.#ahead;
     if (ahead !== undefined) return { name: ahead, lane: 'fill' };
@@ -205,6 +209,7 @@ export class Lanes {
     if (lane === 'demand') this.#demandQueue.pop();
     this.#awaitedInARow = this.#awaited.includes(name) ? this.#awaitedInARow + 1 : 0;
     this.#awaited = this.#awaited.filter((other) => other !== name);
+    this.#toRenew = this.#toRenew.filter((other) => other !== name);
     this.#ahead = this.#ahead.filter((other) => other !== name);
     const place = this.#fillPending.lastIndexOf(name);
     if (place < 0) return false;

@@ -18,7 +18,7 @@ export const BOOK_SCHEDULER_OPTIONS = {
   /** A book this old is stale. */
   trickleAfterMs: 15 * MINUTE_MS,
   /** What is only compared with an item's price may be older. */
-  aheadAfterMs: 7 * DAY_MS,
+  aheadAfterMs: DAY_MS,
   demandMinIntervalMs: 5000,
   /** A name that is demanded again within this time is being watched. */
   watchedWithinMs: 2 * MINUTE_MS,

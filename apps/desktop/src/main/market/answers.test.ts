@@ -296,10 +296,16 @@ describe('the portfolio', () => {
 
     const prices = () => ask({ type: 'item.prices', names: [STICKER, OTHER_STICKER, MEDAL] });
     const first = { [STICKER]: { cents: 64_000, currency: 1, basis: 'mid' } };
-    expect(await prices()).toEqual(first);
+    expect(await prices()).toMatchObject(first);
     await clock.forward(5000);
     const other = { cents: 180_000, currency: 1, basis: 'bid-only' };
-    expect(await prices()).toEqual({ ...first, [OTHER_STICKER]: other, [MEDAL]: null });
+    expect(await prices()).toMatchObject({ ...first, [OTHER_STICKER]: other, [MEDAL]: null });
+
+    await clock.forward(HOUR_MS);
+    setPrice(STICKER, 90_000);
+    await prices();
+    await clock.forward(5000);
+    expect(await prices()).toMatchObject({ [STICKER]: { cents: 90_000 } });
   });
 
   test('counts what Steam sells for the account without ever showing it in the inventory', async () => {

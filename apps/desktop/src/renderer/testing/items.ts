@@ -143,7 +143,12 @@ export function itemMarket(history = sales(900, 86_400), listings = 40): StandIn
     'item.page': ({ name }) => itemPageOf(book(name)),
     'item.watch': ({ name }) => quoteOf(book(name)),
     'item.prices': ({ names }) =>
-      Object.fromEntries(names.map((name) => [name, { cents: 2650, currency: 1, basis: 'mid' }])),
+      Object.fromEntries(
+        names.map((name) => [
+          name,
+          { cents: 2650, currency: 1, basis: 'mid', observedAt: new Date().toISOString() },
+        ]),
+      ),
     'item.history': ({ name }) => ({ name, fetchedAt, currency: 1, points: history }),
     'item.curve': ({ name, venue = 'steam' }) => ({
       venue,
