@@ -132,17 +132,20 @@ function Commands(props: CommandsProps & { stops: Stops }) {
   const { rows, tallies, reading, outbox } = work;
   const { stopping, error, stop } = stops;
   const [units] = useStorageUnits(useStableList(accountIds));
-  const [opened, setOpened] = useState(() => byCommand(rows).map(([commandId]) => commandId));
+  const [places, setPlaces] = useState<readonly string[]>([]);
+  const commands = byCommand(rows, places);
+  const newer = commands.flatMap(([commandId]) => (places.includes(commandId) ? [] : commandId));
+  if (newer.length > 0) setPlaces([...newer, ...places]);
 
   async function stopInPlace(commandId: string) {
     const ended = await stop(commandId);
-    setOpened((ids) => ids.flatMap((id) => (id === commandId ? [id, ended] : id)));
+    setPlaces((ids) => ids.flatMap((id) => (id === commandId ? [id, ended] : id)));
   }
 
   return (
     <>
       {error && <Alert>{error}</Alert>}
-      {byCommand(rows, opened).map(([commandId, members]) => (
+      {commands.map(([commandId, members]) => (
         <CommandSection
           key={commandId}
           members={members}
@@ -165,17 +168,17 @@ function Commands(props: CommandsProps & { stops: Stops }) {
 }
 
 /**
- * The command that changed last comes first. What the panel has `opened` with keeps its place behind newer
- * commands, or a press would stop what has just moved there.
+ * The command that changed last comes first. What already has its place keeps it behind newer commands, or a
+ * press would stop what has just moved there.
  */
 function byCommand(
   rows: readonly WorkRow[],
-  opened: readonly string[] = [],
+  places: readonly string[],
 ): [commandId: string, members: WorkRow[]][] {
   const changedAt = ([lead]: WorkRow[]) => lead?.updatedAt ?? '';
   return grouped(rows, (row) => row.commandId).sort(
     ([one, left], [other, right]) =>
-      opened.indexOf(one) - opened.indexOf(other) ||
+      places.indexOf(one) - places.indexOf(other) ||
       changedAt(right).localeCompare(changedAt(left)),
   );
 }

@@ -215,6 +215,10 @@ test('commands keep their places while the panel is open, and a newer one comes 
   expect(await names()).toEqual(['AWP', 'M4A4']);
   shell.answer(engineWorking([rowOf('M4A4', 0), rowOf('AK-47', 0.5), rowOf('AWP', 1)]));
   await expect.poll(names).toEqual(['AK-47', 'AWP', 'M4A4']);
+  shell.answer(engineWorking([rowOf('P90', 0), rowOf('AK-47', 1), rowOf('AWP', 1)]));
+  await expect.poll(names).toEqual(['P90', 'AK-47', 'AWP']);
+  shell.answer(engineWorking([rowOf('AK-47', 0), rowOf('P90', 1)]));
+  await expect.poll(names).toEqual(['P90', 'AK-47']);
 });
 
 test('a command that is being stopped keeps its place, and takes no other press until its rows are read', async () => {
