@@ -179,8 +179,7 @@ export function settleCancels(context: CsfloatContext, accountId: string): void 
   const { database } = context;
   const read = database.latestCompleteObservation(accountId, 'steam-trade-offers');
   if (!read) return;
-  for (const cancel of database.actions(accountId, 'AWAITING_OBSERVATION')) {
-    if (cancel.kind !== 'CSFLOAT_CANCEL_OFFER') continue;
+  for (const cancel of database.awaitingActionsOfKinds(accountId, ['CSFLOAT_CANCEL_OFFER'])) {
     const offer = cancelledOffer(context, cancel);
     if (offer && !isCancellable(offer)) settleCancel(context, cancel, read);
   }
