@@ -15,7 +15,7 @@ const WEAPON_CATEGORIES: ReadonlySet<string> = new Set([
   'Equipment',
 ]);
 
-function isWeaponEntry({ category }: CatalogueEntry): boolean {
+export function isWeaponEntry({ category }: CatalogueEntry): boolean {
   return WEAPON_CATEGORIES.has(category);
 }
 

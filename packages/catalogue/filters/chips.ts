@@ -12,7 +12,7 @@ import {
   STICKER,
   STICKER_ATTRIBUTE,
 } from '../match-keys.ts';
-import { weaponNameOf } from '../skins.ts';
+import { isWeaponEntry, weaponNameOf } from '../skins.ts';
 import { foldText } from '../text.ts';
 import { type Norm, type WearBand, wearBandsForNorms } from './norms.ts';
 
@@ -44,7 +44,7 @@ export function resolveChips(catalogue: CatalogueIndex, query: ChipQuery): Resol
     kind === 'norm' && op && value !== undefined ? [{ op, value }] : [],
   );
   const applied = textsOf(chips, 'applied').map((text) => ({
-    kits: appliedFromKeys(catalogue.search(text)),
+    kits: appliedFromKeys(keysOfItem(catalogue, text)),
   }));
   const wanted = () => matchKeys && new Set(matchKeys);
   return {
@@ -68,7 +68,10 @@ function selectionsOf(catalogue: CatalogueIndex, query: ChipQuery): string[][] {
   const known = new Set(catalogue.categories());
   const named = textsOf(chips, 'item', 'name');
   const names = named.filter((text) => !known.has(text)).concat(search.trim() || []);
-  if (names.length > 0) selections.push(names.flatMap((name) => catalogue.search(name)));
+  const chosen = new Set(textsOf(chips, 'item'));
+  const keysNamed = (name: string) =>
+    chosen.has(name) ? keysOfItem(catalogue, name) : catalogue.search(name);
+  if (names.length > 0) selections.push(names.flatMap(keysNamed));
 
   const categories = new Set(
     named.filter((text) => known.has(text)).concat(textsOf(chips, 'type'), category.trim() || []),
@@ -99,6 +102,16 @@ function selectionsOf(catalogue: CatalogueIndex, query: ChipQuery): string[][] {
     selectWhere(({ marketHashNameBase: name }) => qualities.some((one) => hasQuality(name, one)));
   }
   return selections;
+}
+
+/** Who chooses "Sticker | Max" means no "Sticker | Max (Holo)". "AK-47" is any of them. */
+function keysOfItem(catalogue: CatalogueIndex, name: string): string[] {
+  const found = catalogue.search(name);
+  const itself = found.filter((key) => {
+    const entry = catalogue.entry(key);
+    return entry?.marketHashNameBase === name && !isWeaponEntry(entry);
+  });
+  return itself.length > 0 ? itself : found;
 }
 
 function textsOf(chips: readonly Chip[], ...kinds: Chip['kind'][]): string[] {

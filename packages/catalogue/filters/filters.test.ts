@@ -65,6 +65,25 @@ test.each<[string, InventoryFilter, string[]]>([
   expect(resolved?.matchKeys?.toSorted()).toEqual(matchKeys.toSorted());
 });
 
+test('who chooses one item by its whole name means no other that has the same words', () => {
+  const alike = [
+    'Sticker Capsule',
+    'Enfu Sticker Capsule',
+    'Sticker | Max',
+    'Sticker | Max (Holo)',
+  ];
+  const { catalogue: sold } = itemsNamed(...alike);
+  const resolved = (kind: Chip['kind'], text: string) =>
+    resolveFilter(sold, { chips: [{ kind, text }] });
+  expect(resolved('item', 'Sticker Capsule')?.matchKeys).toEqual(['4007::4:']);
+  expect(resolved('name', 'Sticker Capsule')?.matchKeys).toHaveLength(2);
+  expect(resolved('applied', 'Sticker | Max')?.applied).toMatchObject([{ kits: [{}] }]);
+  // Whoever chooses the weapon means all its finishes.
+  expect(resolveFilter(catalogue, { chips: [item('AK-47')] })?.matchKeys).toEqual(
+    expect.arrayContaining([...REDLINE, ...SLATE]),
+  );
+});
+
 describe('a place within the float range of a skin', () => {
   test('is a range of floats for each range that skins have', () => {
     const { matchKeys, wearBands } = resolveFilter(catalogue, { chips: [norm('<=', 0.1)] }) ?? {};

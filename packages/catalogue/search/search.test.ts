@@ -90,6 +90,14 @@ describe('over the whole game', () => {
     expect(items[2]).toMatchObject({ owned: 0 });
     expect(items).toHaveLength(8);
 
+    const capsules = new Map([
+      ['4007::4:', 2],
+      ['4090::4:', 5],
+    ]);
+    const [first, second] = search.suggest({ text: 'sticker capsule', held: capsules }).items;
+    expect(first).toMatchObject({ name: 'Enfu Sticker Capsule', owned: 5 });
+    expect(second).toMatchObject({ name: 'Sticker Capsule', owned: 2 });
+
     // Four thousand names have these words.
     const sticker = search.suggest({
       text: 'cologne 2026',

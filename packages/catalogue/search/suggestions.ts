@@ -11,6 +11,7 @@ import type { CatalogueEntry } from '../entries.ts';
 import type { Steps } from '../gradual.ts';
 import { displayNameOf, withoutWearWords } from '../naming/names.ts';
 import { pictureOf } from '../pictures.ts';
+import { isWeaponEntry } from '../skins.ts';
 import { foldSearchText } from '../text.ts';
 import { fuzzyRank, type Prepared, prepareText, rankNamed } from './ranking.ts';
 import { rowsContaining } from './word-index.ts';
@@ -106,7 +107,7 @@ function itemsFor(
 const HOLDINGS_CANDIDATES = 200;
 
 /**
- * What the accounts hold most of comes first. All copies whose name contains an item's count for
+ * What the accounts hold most of comes first. All copies whose name contains a weapon's count for
  * it, such as the StatTrak™ and Souvenir ones; `held` has the quantity of each match key.
  */
 export function rankByHoldings(
@@ -115,14 +116,14 @@ export function rankByHoldings(
   limit: number,
   held: ReadonlyMap<string, number>,
 ): SuggestedItem[] {
-  const heldOf = (name: string) =>
-    index
-      .named(foldSearchText(name), ({ key }) => held.has(key))
-      .reduce((total, { key }) => total + (held.get(key) ?? 0), 0);
+  const copiesOf = ({ name, first }: NamedItem) =>
+    isWeaponEntry(first) ? index.named(foldSearchText(name), ({ key }) => held.has(key)) : [first];
+  const heldOf = (item: NamedItem) =>
+    copiesOf(item).reduce((total, { key }) => total + (held.get(key) ?? 0), 0);
   const { named, alike } = itemsFor(index, text, HOLDINGS_CANDIDATES, limit, held);
   return [
     ...named
-      .map((item) => ({ item, owned: heldOf(item.name) }))
+      .map((item) => ({ item, owned: heldOf(item) }))
       .sort((one, other) => other.owned - one.owned),
     ...alike.map((item) => ({ item, owned: 0 })),
   ]
