@@ -18,7 +18,7 @@ import { csfloatKeyOf } from '../csfloat/state.ts';
 import { act } from './door.ts';
 import { filesTelling, formsOf } from './leaks.ts';
 import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
-import { csfloatKnows, signIn } from './sign-in.ts';
+import { signIn } from './sign-in.ts';
 
 /** Ends shell and engine at one blow. The browser goes by itself once its pipe is gone. */
 async function kill({ process: shell, ended }: OpenDesk): Promise<void> {
@@ -115,7 +115,6 @@ test("a trader's day, by presses alone, through a crash", async () => {
   await page.keyboard.press('Enter');
   await shows(page, '::-p-text(Replace key)');
   await expectWorth();
-  await csfloatKnows(page, 'finn');
 
   await openSection(page, 'Inventory');
   await press('::-p-aria(Tiles)');

@@ -39,20 +39,3 @@ export async function signInMember(page: Page): Promise<void> {
     { polling: 100 },
   );
 }
-
-/** Until CSFloat has shown an account's items, whatever is staged can go to Steam alone. */
-export async function csfloatKnows(page: Page, accountId: string): Promise<void> {
-  await page.waitForFunction(
-    async (accountId) => {
-      const ask = (command: object) => window.trading?.invoke?.(command as { type: string });
-      const list = { type: 'inventory.page', accountIds: [accountId], pageSize: 1 };
-      const { rows = [] } = (await ask(list)) as { rows?: { localId: string }[] };
-      const localIds = rows.map(({ localId }) => localId);
-      const answer = await ask({ type: 'csfloat.eligibility', accountId, localIds });
-      const [told] = answer as { state: string }[];
-      return told !== undefined && told.state !== 'unknown';
-    },
-    { polling: 250 },
-    accountId,
-  );
-}

@@ -6,7 +6,6 @@ import type { SteamConnection } from '#shared/answers/accounts.ts';
 import { patiently } from '#shared/testing.ts';
 import { act } from '../desk/door.ts';
 import { invoke, shows } from '../desk/open-desk.ts';
-import { csfloatKnows } from '../desk/sign-in.ts';
 import { type DeskAndHost, openDeskAndHost } from './open-both.ts';
 import type { OpenHost } from './open-host.ts';
 
@@ -25,7 +24,6 @@ beforeAll(async () => {
   await act(remote.folder, 'setOnCsfloat', 'finn', { copyMaxAgeMs: 10_000 });
   const { apiKey } = await act(remote.folder, 'csfloat', 'finn');
   await invoke(page, { type: 'marketplace.connect', accountId: 'finn', venue: 'csfloat', apiKey });
-  await csfloatKnows(page, 'finn');
   await press('.account-tab ::-p-text(finn)');
 });
 
