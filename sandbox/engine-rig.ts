@@ -215,7 +215,7 @@ export class EngineRig {
    * nobody hears of it: it forgets the clients of the account, or of all.
    */
   async closeLid(ms: number, accountName?: string): Promise<void> {
-    this.world.steam.forgetSleeper(accountName);
+    for (const line of this.world.steam.linesOf(accountName)) line.loseUnheard();
     await this.life.sleepDuring(async () => {
       await this.clock.forward(LAST_DEEDS_MS);
       this.clock.shift(ms);

@@ -72,11 +72,6 @@ export class SteamWorld {
     for (const line of this.linesOf(accountName)) line.lose();
   }
 
-  /** Steam ends the sessions of the account, or of all, while their computer sleeps. */
-  forgetSleeper(accountName?: string): void {
-    for (const line of this.linesOf(accountName)) line.loseUnheard();
-  }
-
   /** The person takes back every sign-in of the account, as "sign out everywhere" does. */
   revokeSignIns(accountName: string): void {
     this.account(accountName).signInsFromMs = this.clock.now().getTime();
