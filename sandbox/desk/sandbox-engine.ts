@@ -25,6 +25,7 @@ await runEngine((vault, checkout) => {
     const state = newWorldState(threeTraders(table, clock.now()));
     return isQuiet ? state : givePast(state, clock.now());
   });
+  world.web.isLineSlow = process.env.KESTROVA_SANDBOX_LINE === 'slow';
   letPeopleAnswer(world.steam);
   if (isQuiet) {
     // It runs by the clock on the wall, and a test can't wait minutes for the history to tell of a sale.

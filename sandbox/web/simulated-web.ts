@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { Wire, WireRequest, WireResponse } from '#engine/kernel/web.ts';
 import type { Send } from '#main/fetches/fetches.ts';
+import { Dice } from '../dice.ts';
 
 export interface RouteRequest {
   method: WireRequest['method'];
@@ -73,6 +74,8 @@ export function redirect(location: string): WireResponse {
 export class SimulatedWeb {
   /** There and back. */
   latencyMs = 150;
+  /** As on a train: each answer takes 0.3 to 2 s longer, and now and then one 5 to 15. */
+  isLineSlow = false;
   /** Told of each request that left the desk, before its fate is decided. */
   readonly listeners = new Set<(request: HeardRequest) => void>();
   /** Decides the fate of requests for which nothing is arranged. */
@@ -83,6 +86,7 @@ export class SimulatedWeb {
   private readonly gates: Gate[] = [];
   private arranged: { route: string; fate: WebFault | WireResponse }[] = [];
   private readonly lastAnswers = new Map<string, WireResponse>();
+  private readonly dice = new Dice(7);
 
   constructor(
     private readonly clock: Clock,
@@ -157,6 +161,7 @@ export class SimulatedWeb {
   private async carry(route: Route, request: RouteRequest): Promise<WireResponse> {
     const heard = { ...request, route: route.name, atMs: this.clock.now().getTime() };
     for (const listener of this.listeners) listener(heard);
+    if (this.isLineSlow) await this.clock.sleep(this.delayMs());
     const gate = this.gates.find(({ hosts }) => hosts.includes(route.host));
     const refusal = gate?.turnedAway(request, route.name);
     if (refusal) {
@@ -181,6 +186,11 @@ export class SimulatedWeb {
     if (fate === 'garbled') return page(BAD_GATEWAY, 502);
     const isUnheard = answer === null || fate === 'silent' || fate === 'slow';
     return isUnheard ? new Promise(() => {}) : answer;
+  }
+
+  private delayMs(): number {
+    const [leastMs, mostMs] = this.dice.chance(1 / 15) ? [5000, 15_000] : [300, 2000];
+    return leastMs + this.dice.random() * (mostMs - leastMs);
   }
 
   private answer(route: Route, request: RouteRequest, fault?: WebFault): WireResponse | null {
