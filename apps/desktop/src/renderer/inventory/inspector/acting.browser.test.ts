@@ -531,6 +531,17 @@ test('a few items that are listed already are left out, and the others staged', 
   await expect.poll(() => textsOf(page, '.dock-row')).toHaveLength(3);
 });
 
+test('an item that was taken off the market can be listed again without being picked anew', async () => {
+  const [item] = free(1, { steamListed: 1 }) as [HoldingRow];
+  const { page, shell } = await openTiles([item], engineListing([listing({}, item)]));
+  await press(page, tile(0));
+  await page.waitForSelector(tab('Reprice'));
+  shell.answer(engineListing([]));
+  shell.notify('north_desk', 'steam-market');
+  await page.waitForSelector(tab('Stage listing'));
+  expect(await page.$(tab('Reprice'))).toBeNull();
+});
+
 test('a reprice waits for the listings, which lead to their page', async () => {
   const rows = free(1, { steamListed: 1, csfloatListed: 1 });
   const listings = [listing({ venue: 'CSFLOAT', listingId: 'c' }, rows[0]), listing({}, rows[0])];

@@ -2,9 +2,7 @@ import { Button } from '../../kit/button.tsx';
 import { Caption } from '../../kit/marks.tsx';
 import { VENUE_ID, VENUE_NAME } from '../../lib/marketplaces.ts';
 import { plural } from '../../lib/words/text.ts';
-import { listingsOf } from '../../markets/listings/holding-listings.ts';
 import { type ListingRow, listingKey, repriceBlocked } from '../../markets/listings/listing.ts';
-import { listedVenues } from '../holding.ts';
 import { unitAround } from '../units.ts';
 import { intersect } from '../verdicts.ts';
 import { CommandButton, OnePrice, type TabProps, UnitPickers } from './controls.tsx';
@@ -86,10 +84,6 @@ export function RepriceDetail({ acting }: TabProps) {
   if (listings.byHolding === null) return <Caption icon="loader">Reading the listing…</Caption>;
 
   const held = found.flatMap((listing) => repriceBlocked(listing) ?? []);
-  const { length: unread } = pick.rows.filter(
-    (row) => listedVenues(row).length > 0 && listingsOf(listings, row).length === 0,
-  );
-  const [is, them] = unread === 1 ? ['is', 'it'] : ['are', 'them'];
   return (
     <>
       {repriceable.length === 0 && (
@@ -98,11 +92,6 @@ export function RepriceDetail({ acting }: TabProps) {
       {held.length > 0 && (
         <Caption icon="info">
           {plural(held.length, 'listing')} cannot be repriced: {held[0]}.
-        </Caption>
-      )}
-      {unread > 0 && (
-        <Caption icon="info">
-          {`${plural(unread, 'item')} ${is} not on the Listings page yet. The next market walk finds ${them}.`}
         </Caption>
       )}
       <Button

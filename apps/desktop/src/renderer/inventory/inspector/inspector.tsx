@@ -34,9 +34,9 @@ interface ItemInspectorProps extends ActingProps {
 
 /** Describes what is picked, or the item last pressed, and turns it into work. */
 export function ItemInspector(props: ItemInspectorProps) {
-  const { rows, count, frozen } = props.pick;
-  const frozenHint = `The frozen selection${owners(props)} is still held. To act on all of it, show Tiles, reach one of its items with Tab and the arrow keys, and press Enter. A click would replace it.`;
   const acting = useActing(props.pick, props);
+  const { rows, count, frozen } = acting.pick;
+  const frozenHint = `The frozen selection${owners(props)} is still held. To act on all of it, show Tiles, reach one of its items with Tab and the arrow keys, and press Enter. A click would replace it.`;
   const [single] = rows;
   return (
     <aside className="inspector scroll" aria-label="Item inspector">

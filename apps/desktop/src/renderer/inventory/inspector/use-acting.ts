@@ -8,7 +8,7 @@ import { COMMAND_KIND } from '../../lib/words/states.ts';
 import { plural } from '../../lib/words/text.ts';
 import { busyKeysFromWork, itemIsBusy } from '../../lib/words/work.ts';
 import { listingsOf, useHoldingListings } from '../../markets/listings/holding-listings.ts';
-import { type ListingRow, repriceBlocked } from '../../markets/listings/listing.ts';
+import { holdsItem, type ListingRow, repriceBlocked } from '../../markets/listings/listing.ts';
 import {
   type StagedHolding,
   stageListing,
@@ -49,13 +49,15 @@ export interface ActingProps extends VerdictFacts {
 export type Acting = ReturnType<typeof useActing>;
 
 /** What the pick allows, and what the trader has chosen so far. */
-export function useActing(pick: Picked, props: ActingProps) {
-  const { rows, frozen } = pick;
+export function useActing(picked: Picked, props: ActingProps) {
+  const listings = useHoldingListings(picked.rows);
+  const rows = picked.rows.map((row) => asListedNow(row, listings));
+  const pick = { ...picked, rows };
+  const { frozen } = pick;
   const { accounts, units, onMessage, onOpenListing } = props;
   const [submitting, setSubmitting] = useState<ActionGroup | null>(null);
   const refreshWork = useWorkRefresh();
   const { judged, contextOf } = useVerdicts(rows, props);
-  const listings = useHoldingListings(rows);
 
   const groups = groupsFor(judged);
   const busy = rows.some((row) => itemIsBusy(props.busyKeys, row));
@@ -166,6 +168,14 @@ export function useActing(pick: Picked, props: ActingProps) {
       if (narrowed.manifest?.token === pickKey) props.onSelection(narrowed);
     }),
   };
+}
+
+/** A picked row is as old as its list, which stands still while what was for sale is taken off. */
+function asListedNow(row: HoldingRow, listings: ReturnType<typeof useHoldingListings>): HoldingRow {
+  if (listings.byHolding === null) return row;
+  const held = listingsOf(listings, row).filter(holdsItem);
+  const isOn = (venue: ListingRow['venue']) => (held.some((one) => one.venue === venue) ? 1 : 0);
+  return { ...row, steamListed: isOn('STEAM'), csfloatListed: isOn('CSFLOAT') };
 }
 
 /** Asks for work that is done as soon as its facts are known, unless the pick changes first. */
