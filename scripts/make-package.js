@@ -17,7 +17,7 @@ import {
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { parseArgs } from 'node:util';
 import { deskParts } from './built.js';
-import { requireBrowser, root, setUp, stop } from './setup.js';
+import { root, setUp, stop } from './setup.js';
 
 /** What the build has taken into its own files. */
 const BUNDLED = ['@base-ui/react', 'lucide-react', 'qrcode', 'react', 'react-dom', 'zod'];
@@ -88,7 +88,6 @@ function copyPackages(into) {
 
 const key = readKey(switches.key);
 await setUp();
-await requireBrowser();
 const { runnerImport } = await import('vite');
 const { create } = await import('tar');
 const { buildDesk } = await import('./build.js');
