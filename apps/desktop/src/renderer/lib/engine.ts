@@ -92,6 +92,8 @@ export const engine = {
     invoke({ type: 'item.curve', name, venue: market }),
   itemVariants: (name: string, accountIds: readonly string[]) =>
     invoke({ type: 'item.variants', name, accountIds: [...accountIds] }),
+  itemAccessories: (accountId: string, localIds: readonly string[]) =>
+    invoke({ type: 'inventory.accessories', accountId, localIds: [...localIds] }),
   itemPrices: (names: readonly string[]) => invoke({ type: 'item.prices', names: [...names] }),
   suggestBrowse: (text: string, accountIds: readonly string[] = []) =>
     invoke({

@@ -1,13 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { StoredPrices } from '#shared/answers/market-data.ts';
-import { accessories } from '../../testing/item-fixtures.ts';
+import { accessories, appliedValue } from '../../testing/item-fixtures.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 import {
   APPLIED_IS_DEAR,
   APPLIED_UNKNOWN,
   appliedDoubt,
+  appliedRefusal,
   readPrices,
   type SteamPrices,
+  withWorthNow,
 } from './applied-worth.ts';
 import { entry, staged } from './testing.ts';
 
@@ -85,4 +87,20 @@ test('a sticker that has risen since is known to be dear in a window that is lef
   expect(doubts()).toEqual([APPLIED_IS_DEAR]);
   await vi.advanceTimersByTimeAsync(25 * 3_600_000);
   expect(doubts()).toEqual([APPLIED_UNKNOWN]);
+});
+
+test('a press goes by what the hourly prices say now of an item that was staged long before', async () => {
+  const worth = (cents: number) => ({
+    accessories,
+    appliedValue: {
+      ...appliedValue,
+      added: { native: { cents, currency: 'USD' }, converted: null },
+    },
+  });
+  const answer = { 'inventory.accessories': () => [{ localId: 'rifle', ...worth(160_000) }] };
+  vi.stubGlobal('window', { trading: new StandIn(answer) });
+  const { rows } = staged([entry('item', { localId: 'rifle', ...worth(3) }), entry('bare')]);
+  const refusals = (of: typeof rows) => of.map((row) => appliedRefusal(row, 3000, 'USD', null));
+  expect(refusals(rows)).toEqual([null, null]);
+  expect(refusals(await withWorthNow(rows))).toEqual([APPLIED_IS_DEAR, null]);
 });
