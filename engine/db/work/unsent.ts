@@ -69,8 +69,11 @@ export function isHopUnsent(record: RecordConnection, hop: StepRow): boolean {
   // An offer of its own stands. One that it only answers is its target.
   const hasOffer = hop.offer_id !== null && hop.offer_id !== hop.target_id;
   if (isFinalStep(hop) || hasOffer) return false;
-  const carried = actionOfHop(record, hop);
-  if (carried !== undefined) return isActionUnsent(record, carried);
+  if (hop.action_id !== null) {
+    // Of one that a spoilt page has lost, nobody knows whether it was sent.
+    const carried = actionOfHop(record, hop);
+    return carried !== undefined && isActionUnsent(record, carried);
+  }
   // An item that CSFloat has yet to show is not for sale there either.
   return hop.state === 'QUEUED' || hop.kind === 'CSFLOAT_AWAIT_VENUE';
 }
