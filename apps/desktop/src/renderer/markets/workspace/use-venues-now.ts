@@ -18,11 +18,12 @@ export function useVenuesNow(
     const { accountId, row: holding } = row.entry;
     const standing = standings.get(accountId);
     const isOpen = standing !== undefined && lackOf(standing, true) === null;
-    return holding && isOpen && isShown(row) && !row.venues.includes('csfloat') ? holding : [];
+    const isWaiting = isOpen && isShown(row) && !row.venues.includes('csfloat');
+    // Of what is stored, which may be thousands, CSFloat sees nothing.
+    return isWaiting && holding?.location === 'MAIN' ? holding : [];
   });
   const csfloatEligibility = useEligibility(waiting);
   useEffect(() => {
-    // There may be thousands that it never takes.
     const taken = waiting.filter(({ localId }) => csfloatEligibility.get(localId) === 'eligible');
     if (taken.length === 0) return;
     const csfloat = { csfloatConnected: true, csfloatRestricted: null, csfloatEligibility };
