@@ -38,7 +38,7 @@ export class Lanes {
   /** A person's rows cannot be priced without these; the next one comes first, here and ahead. */
   #awaited: readonly string[] = [];
   #awaitedInARow = 0;
-  /** These have a book that still counts, so whoever looks at something goes first. */
+  /** These have a book that still counts, and take turns with what is held, which would else have none. */
   #toRenew: readonly string[] = [];
   /** What may soon be needed, to be read when nothing held is missing. */
   #ahead: readonly string[] = [];
@@ -158,7 +158,7 @@ export class Lanes {
       return { name: awaited, lane: 'fill' };
     }
     if (onlyForViews || (look && !(this.isTurnOfRest && this.#asked.has(look.name)))) return look;
-    const missing = this.#toRenew[0] ?? this.#fillPending.at(-1);
+    const missing = this.#fillPending.at(-1);
     if (missing !== undefined) return { name: missing, lane: 'fill' };
     const [ahead] = this.#ahead;
     if (ahead !== undefined) return { name: ahead, lane: 'fill' };
@@ -189,7 +189,8 @@ export class Lanes {
   #stalest(nowMs: number): string | null {
     let best: string | null = null;
     let bestScore = 0;
-    for (const [name, weightCents] of this.#weights) {
+    const toRenew = this.#toRenew.map((name): [string, number] => [name, 0]);
+    for (const [name, weightCents] of [...toRenew, ...this.#weights]) {
       const ageMs = this.#ageMs(name, nowMs);
       if (ageMs < trickleAfterMs) continue;
       const score = ageMs * (1 + Math.log10(1 + Math.max(0, weightCents) / 100));

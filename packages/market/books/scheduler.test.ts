@@ -268,15 +268,21 @@ test('what rows wait for is read again once a failed read has rested', async () 
   expect(names()).toBe('sticker sticker');
 });
 
-test('what rows wait for is read again as its book grows old, behind what they lack', async () => {
-  const { scheduler, clock, hold, run, names } = openScheduler();
-  void run();
-  scheduler.setAwaited(['sticker']);
-  await clock.forward(16 * MINUTE_MS);
+test('what rows wait for is read again as its book grows old, and leaves a turn to all that is held', async () => {
+  const { scheduler, clock, store, hold, run, names, ago } = openScheduler();
+  const stickers = Object.keys(many(300));
+  for (const name of stickers) store.putBook(name, bookOf(5), ago(HOUR_MS));
+  scheduler.recall(stickers);
   hold({ held: 1 });
-  scheduler.setAwaited(['sticker', 'other']);
-  await clock.forward(MINUTE_MS);
-  expect(names()).toBe('sticker other sticker held');
+  void run();
+  for (let looks = 0; looks < 12 * 40; looks += 1) {
+    scheduler.setAwaited(stickers);
+    scheduler.demand(['row', 'another', 'third', 'fourth']);
+    await clock.forward(5000);
+  }
+  const read = names().split(' ');
+  expect(stickers.filter((name) => !read.includes(name))).toEqual([]);
+  expect(read.filter((name) => name === 'held').length).toBeGreaterThan(1);
 });
 
 test('a stale book is part of the fill only the first time in a run', async () => {
