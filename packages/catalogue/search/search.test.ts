@@ -98,6 +98,11 @@ describe('over the whole game', () => {
     expect(first).toMatchObject({ name: 'Enfu Sticker Capsule', owned: 5 });
     expect(second).toMatchObject({ name: 'Sticker Capsule', owned: 2 });
 
+    // Two stickers have this name.
+    const mirage = new Map([['1209::4:113=7889', 3]]);
+    const [alike] = search.suggest({ text: 'mirage (gold)', held: mirage }).items;
+    expect(alike).toMatchObject({ name: 'Sticker | Mirage (Gold)', owned: 3, keys: 2 });
+
     // Four thousand names have these words.
     const sticker = search.suggest({
       text: 'cologne 2026',

@@ -23,7 +23,7 @@ interface NamedItem {
   shown: string;
   words: WordedName;
   first: CatalogueEntry;
-  keys: number;
+  keys: string[];
 }
 
 /** What typed letters are compared with, folded beforehand. */
@@ -45,10 +45,10 @@ export function* suggestionIndexOf(catalogue: CatalogueIndex): Steps<SuggestionI
     const name = displayNameOf(entry);
     const item = items.get(name);
     if (item) {
-      item.value.keys += 1;
+      item.value.keys.push(entry.key);
     } else {
       const words = wordedName(name, entry.category);
-      const value = { name, shown: asShown(name), words, first: entry, keys: 1 };
+      const value = { name, shown: asShown(name), words, first: entry, keys: [entry.key] };
       items.set(name, prepareText(name, value));
     }
     yield;
@@ -95,7 +95,7 @@ function itemsFor(
       return isWhole(value.words) ? 1 : 0;
     });
   // Thousands of names have "cologne 2026", and what is held must not be cut off with the rest.
-  const ofHeld = rows.filter(({ value }) => held?.has(value.first.key));
+  const ofHeld = rows.filter(({ value }) => value.keys.some((key) => held?.has(key)));
   const named = [...new Set([...nearest(rows), ...nearest(ofHeld)])];
   if (named.length >= enough) return { named, alike: [] };
   const isNamed = new Set(named);
@@ -116,10 +116,12 @@ export function rankByHoldings(
   limit: number,
   held: ReadonlyMap<string, number>,
 ): SuggestedItem[] {
-  const copiesOf = ({ name, first }: NamedItem) =>
-    isWeaponEntry(first) ? index.named(foldSearchText(name), ({ key }) => held.has(key)) : [first];
+  const keysOf = ({ name, first, keys }: NamedItem) =>
+    isWeaponEntry(first)
+      ? index.named(foldSearchText(name), ({ key }) => held.has(key)).map(({ key }) => key)
+      : keys;
   const heldOf = (item: NamedItem) =>
-    copiesOf(item).reduce((total, { key }) => total + (held.get(key) ?? 0), 0);
+    keysOf(item).reduce((total, key) => total + (held.get(key) ?? 0), 0);
   const { named, alike } = itemsFor(index, text, HOLDINGS_CANDIDATES, limit, held);
   return [
     ...named
@@ -132,5 +134,5 @@ export function rankByHoldings(
 }
 
 function suggested({ name, first, keys }: NamedItem): SuggestedItem {
-  return { name, category: first.category, image: pictureOf(first), keys };
+  return { name, category: first.category, image: pictureOf(first), keys: keys.length };
 }
