@@ -25,7 +25,8 @@ interface Wish {
 const EXCUSES =
   /was not confirmed|not sent since; ask again|is listed on the Steam market|turned down by|is owed to a CSFloat buyer|is promised to|is committed to CSFloat listing|after \d attempts|so nothing was listed|before you changed it|is not back in the inventory yet|has left the account or was changed|free to be sent again|asset changed|Connection changed|press again|[Tt]he wallet is now in|Steam rounds prices/;
 
-const OTHER_PRICE = 'which is not the price asked for';
+/** CSFloat had it for sale already. What is in a hidden stall, the desk learns only as it is refused. */
+const LISTED_BEFORE = /which is not the price asked for|this item is already listed/;
 
 /**
  * How the desk says that a command ended for one item. What it refused at once, it never took on; a transfer
@@ -127,7 +128,7 @@ export class Wishes {
       }
       const found = this.placeOtherThan(serial, last);
       if (found === undefined || EXCUSES.test(end)) return [];
-      if (end.includes(OTHER_PRICE) && this.isListedByHand(serial, last, wishes[0])) return [];
+      if (LISTED_BEFORE.test(end) && this.wasListedByHand(serial, last, wishes[0])) return [];
       const { owner, casketId } = found;
       // An earlier transfer had delivered it by then.
       if (owner !== last.accountId && end.endsWith('is no longer on the account')) return [];
@@ -137,11 +138,11 @@ export class Wishes {
     });
   }
 
-  /** Whether CSFloat has the item for sale since before the desk was first asked for anything with it. */
-  private isListedByHand(serial: number, { accountId }: Wish, first: Wish | undefined): boolean {
+  /** Whether the item was put on CSFloat before the desk was first asked for anything with it. */
+  private wasListedByHand(serial: number, { accountId }: Wish, first: Wish | undefined): boolean {
     return this.rig.world.csfloat
-      .stall(accountId)
-      .some(
+      .account(accountId)
+      .contracts.some(
         ({ item, created_at }) =>
           this.serials.get(item.asset_id) === serial &&
           Date.parse(created_at) < (first?.askedMs ?? 0),
