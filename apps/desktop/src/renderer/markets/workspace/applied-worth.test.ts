@@ -11,7 +11,8 @@ import {
   type SteamPrices,
   withWorthNow,
 } from './applied-worth.ts';
-import { entry, staged } from './testing.ts';
+import { EMPTY } from './staging.ts';
+import { entry, played, staged } from './testing.ts';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -91,16 +92,34 @@ test('a sticker that has risen since is known to be dear in a window that is lef
 
 test('a press goes by what the hourly prices say now of an item that was staged long before', async () => {
   const worth = (cents: number) => ({
-    accessories,
+    accessories: accessories.slice(0, 1),
     appliedValue: {
       ...appliedValue,
       added: { native: { cents, currency: 'USD' }, converted: null },
     },
   });
-  const answer = { 'inventory.accessories': () => [{ localId: 'rifle', ...worth(160_000) }] };
-  vi.stubGlobal('window', { trading: new StandIn(answer) });
-  const { rows } = staged([entry('item', { localId: 'rifle', ...worth(3) }), entry('bare')]);
-  const refusals = (of: typeof rows) => of.map((row) => appliedRefusal(row, 3000, 'USD', null));
-  expect(refusals(rows)).toEqual([null, null]);
-  expect(refusals(await withWorthNow(rows))).toEqual([APPLIED_IS_DEAR, null]);
+  const shell = new StandIn({
+    'inventory.accessories': ({ accountId }) => {
+      if (accountId !== 'anna') throw new Error('Unknown account in scope');
+      return [
+        { localId: 'rifle', ...worth(160_000) },
+        { localId: 'lost', accessories: [], appliedValue: null },
+      ];
+    },
+  });
+  vi.stubGlobal('window', { trading: shell });
+  const { rows } = staged([
+    entry('rifle', worth(3)),
+    entry('bare', { accessories: [] }),
+    entry('lost', worth(3)),
+    entry('unanswered', { accountId: 'ben', ...worth(3) }),
+  ]);
+  const refusals = (of: typeof rows) =>
+    of.map((row) => appliedRefusal(row, 3000, 'USD', null) ?? appliedDoubt(row, new Map()));
+  expect(refusals(rows)).toEqual([null, null, null, null]);
+  const priced = await withWorthNow(rows);
+  const now = [APPLIED_IS_DEAR, null, APPLIED_UNKNOWN, APPLIED_UNKNOWN];
+  expect(refusals(priced)).toEqual(now);
+  // So that what they lack is read before the next press.
+  expect(refusals(played({ ...EMPTY, rows }, { kind: 'worth', rows: priced }).rows)).toEqual(now);
 });

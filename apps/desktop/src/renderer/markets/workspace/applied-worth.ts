@@ -5,6 +5,7 @@ import { convert, type FxRates } from '#shared/money/amounts.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import type { PriceBasis } from '#shared/money/prices.ts';
 import { roughlyIn } from '#shared/money/rough-rates.ts';
+import { withDeadline } from '../../lib/deadline.ts';
 import { engine } from '../../lib/engine.ts';
 import { grouped } from '../../lib/grouped.ts';
 import { partsOf } from '../../lib/parts.ts';
@@ -70,22 +71,33 @@ export function appliedRefusal(
   return cents !== null && addMuch(cents, bareCents, currency) ? APPLIED_IS_DEAR : null;
 }
 
-/** Gives each row what the hourly prices say now: it may have been staged yesterday. */
+/** An engine that is silent must not keep the rows from being sent for good. */
+export const WITHIN_MS = 5000;
+
+/**
+ * Gives each row what the hourly prices say now of what is applied to it: it may have been staged yesterday.
+ * Where they can't be asked, Steam's own books have the word.
+ */
 export async function withWorthNow(rows: readonly WorkspaceRow[]): Promise<WorkspaceRow[]> {
-  const crafted = rows.filter(({ entry }) => entry.localId !== null && entry.appliedValue);
-  const asked = grouped(crafted, ({ entry }) => entry.accountId).flatMap(([accountId, its]) =>
-    partsOf(its, MOST_ITEMS).map((part) =>
-      engine.itemAccessories(
-        accountId,
-        part.flatMap(({ entry }) => entry.localId ?? []),
-      ),
-    ),
+  const crafted = rows.filter(
+    ({ entry }) => entry.localId !== null && entry.accessories.length > 0,
   );
-  const told = new Map((await Promise.all(asked)).flat().map((item) => [item.localId, item]));
-  return rows.map((row) => ({
-    ...row,
-    entry: { ...row.entry, ...told.get(row.entry.localId ?? '') },
-  }));
+  const asked = grouped(crafted, ({ entry }) => entry.accountId).flatMap(([accountId, its]) =>
+    partsOf(its, MOST_ITEMS).map((part) => {
+      const localIds = part.flatMap(({ entry }) => entry.localId ?? []);
+      return withDeadline(engine.itemAccessories(accountId, localIds), WITHIN_MS).catch(() => []);
+    }),
+  );
+  // Of an item that the record has lost, the engine says that nothing is on it.
+  const told = (await Promise.all(asked)).flat().filter((item) => item.accessories.length > 0);
+  const toldOf = new Map(told.map((item) => [item.localId, item]));
+  return rows.map((row) => {
+    const { localId, accessories } = row.entry;
+    if (accessories.length === 0) return row;
+    const unpriced = accessories.map((one) => ({ ...one, referencePrice: null }));
+    const now = toldOf.get(localId ?? '') ?? { accessories: unpriced, appliedValue: null };
+    return { ...row, entry: { ...row.entry, ...now } };
+  });
 }
 
 /** Whether a row would take the price of its book, which knows the item without anything on it. */

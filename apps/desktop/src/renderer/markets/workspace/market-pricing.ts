@@ -4,7 +4,13 @@ import { withDeadline } from '../../lib/deadline.ts';
 import { engine } from '../../lib/engine.ts';
 import { currencyStore } from '../../lib/money/currency.ts';
 import { createStore, type Store } from '../../lib/store.ts';
-import { isPricedByBook, readPrices, useSteamPrices, withWorthNow } from './applied-worth.ts';
+import {
+  isPricedByBook,
+  readPrices,
+  useSteamPrices,
+  WITHIN_MS,
+  withWorthNow,
+} from './applied-worth.ts';
 import {
   applyStrategy,
   bookOutcomes,
@@ -18,9 +24,6 @@ import { isShown, type WorkspaceRow } from './staged-row.ts';
 import { isStranded, pickedRows } from './staging.ts';
 import type { StrategyId } from './strategies.ts';
 import type { WorkspaceHandle } from './use-workspace.ts';
-
-/** An engine that is silent must not keep the rows from being sent for good. */
-const WITHIN_MS = 5000;
 
 export interface MarketPricing {
   /** The press that is still reading what it needs. To draw all rows anew for it would double its time. */
@@ -45,7 +48,8 @@ export function useMarketPricing(
   const steamPrices = useSteamPrices(state.rows);
   const [reading] = useState(() => createStore<StrategyId | null>(null));
   async function outcomesOf(id: StrategyId, staged: readonly WorkspaceRow[]) {
-    const rows = await withDeadline(withWorthNow(staged), WITHIN_MS).catch(() => staged);
+    const rows = await withWorthNow(staged);
+    dispatch({ kind: 'worth', rows });
     if (id === 'float') {
       await Promise.all([readCurves(rows, curves), readPrices(rows, steamPrices).catch(() => {})]);
       return floatOutcomes(rows, curves, wallets, currencyStore.read().fx, steamPrices);

@@ -51,6 +51,8 @@ export type StagingAction =
   | { kind: 'stage'; entries: readonly WorkspaceEntry[] }
   /** What staged items are listed at now, and where they can go. */
   | { kind: 'listed'; entries: readonly WorkspaceEntry[] }
+  /** What is applied to staged items was priced again. */
+  | { kind: 'worth'; rows: readonly WorkspaceRow[] }
   | { kind: 'drop'; key: string }
   | { kind: 'accept'; keys: readonly string[] }
   | { kind: 'hand'; keys: readonly string[]; commandIds?: ReadonlyMap<string, string | undefined> }
@@ -161,6 +163,8 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
       return staged(state, action.entries, wallets);
     case 'listed':
       return listed(state, action.entries, wallets);
+    case 'worth':
+      return appraised(state, action.rows);
     case 'drop':
       return without(state, [action.key]);
     case 'hand':
@@ -307,6 +311,15 @@ function listed(
     const entry = newer.get(row.key);
     const isSame = !entry || !isShown(row) || factsOf(entry) === factsOf(row.entry);
     return isSame ? row : renewed(row, entry, state.bulk, wallets);
+  });
+}
+
+function appraised(state: WorkspaceState, rows: readonly WorkspaceRow[]): WorkspaceState {
+  const newer = new Map(rows.map(({ key, entry }) => [key, entry]));
+  return mapped(state, (row) => {
+    const { accessories, appliedValue } = newer.get(row.key) ?? row.entry;
+    if (accessories === row.entry.accessories) return row;
+    return { ...row, entry: { ...row.entry, accessories, appliedValue } };
   });
 }
 
