@@ -1,6 +1,6 @@
 import type { CollectionTile } from '#shared/answers/catalogue.ts';
 import type { CatalogueEntry } from './entries.ts';
-import { QUALITY_ORDER, qualityOf, stripQuality } from './naming/names.ts';
+import { displayNameOf, QUALITY_ORDER, qualityOf, stripQuality } from './naming/names.ts';
 import { inOrder } from './text.ts';
 
 // A skin is what an item looks like, whatever its wear and quality: one tile of the Items page.
@@ -15,8 +15,19 @@ const WEAPON_CATEGORIES: ReadonlySet<string> = new Set([
   'Equipment',
 ]);
 
-export function isWeaponEntry({ category }: CatalogueEntry): boolean {
+function isWeaponEntry({ category }: CatalogueEntry): boolean {
   return WEAPON_CATEGORIES.has(category);
+}
+
+/**
+ * Whether who chooses an item by its whole name means this one. "Sticker | Max" is no "Sticker | Max (Holo)",
+ * and "★ Bayonet | Fade" no M9 Bayonet. "AK-47" is any of its finishes, in every quality.
+ */
+export function isMeantBy(name: string, entry: CatalogueEntry | null): boolean {
+  if (entry === null || !isWeaponEntry(entry)) return entry?.marketHashNameBase === name;
+  const chosen = stripQuality(name);
+  const own = stripQuality(displayNameOf(entry));
+  return own === chosen || [' | ', ' — '].some((more) => own.startsWith(chosen + more));
 }
 
 export function isSkinEntry(entry: CatalogueEntry): boolean {

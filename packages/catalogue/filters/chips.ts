@@ -12,7 +12,7 @@ import {
   STICKER,
   STICKER_ATTRIBUTE,
 } from '../match-keys.ts';
-import { isWeaponEntry, weaponNameOf } from '../skins.ts';
+import { isMeantBy, weaponNameOf } from '../skins.ts';
 import { foldText } from '../text.ts';
 import { type Norm, type WearBand, wearBandsForNorms } from './norms.ts';
 
@@ -104,14 +104,11 @@ function selectionsOf(catalogue: CatalogueIndex, query: ChipQuery): string[][] {
   return selections;
 }
 
-/** Who chooses "Sticker | Max" means no "Sticker | Max (Holo)". "AK-47" is any of them. */
+/** A text that is no item's whole name means all that have its words. */
 function keysOfItem(catalogue: CatalogueIndex, name: string): string[] {
   const found = catalogue.search(name);
-  const itself = found.filter((key) => {
-    const entry = catalogue.entry(key);
-    return entry?.marketHashNameBase === name && !isWeaponEntry(entry);
-  });
-  return itself.length > 0 ? itself : found;
+  const meant = found.filter((key) => isMeantBy(name, catalogue.entry(key)));
+  return meant.length > 0 ? meant : found;
 }
 
 function textsOf(chips: readonly Chip[], ...kinds: Chip['kind'][]): string[] {

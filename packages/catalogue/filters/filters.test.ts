@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { OrderConstraint } from '#shared/answers/orders.ts';
 import type { BuyOrderFilter, InventoryFilter, ListingFilter } from '#shared/commands/types.ts';
+import { stripQuality } from '../naming/names.ts';
 import { addEntries, emptyItems, itemsNamed } from '../testing.ts';
 import { markBuyOrderMatches } from './buy-order-matches.ts';
 import { resolveFilter, resolveListingFilter } from './filters.ts';
@@ -78,10 +79,31 @@ test('who chooses one item by its whole name means no other that has the same wo
   expect(resolved('item', 'Sticker Capsule')?.matchKeys).toEqual(['4007::4:']);
   expect(resolved('name', 'Sticker Capsule')?.matchKeys).toHaveLength(2);
   expect(resolved('applied', 'Sticker | Max')?.applied).toMatchObject([{ kits: [{}] }]);
-  // Whoever chooses the weapon means all its finishes.
-  expect(resolveFilter(catalogue, { chips: [item('AK-47')] })?.matchKeys).toEqual(
-    expect.arrayContaining([...REDLINE, ...SLATE]),
+});
+
+test.each([
+  ['AK-47', ['AK-47', 'AK-47 | Redline']],
+  ['★ Bayonet', ['★ Bayonet', '★ Bayonet | Doppler', '★ Bayonet | Fade']],
+  ['★ Bayonet | Fade', ['★ Bayonet | Fade']],
+  ['★ Bayonet | Doppler', ['★ Bayonet | Doppler']],
+  ['Desert Eagle | Night', ['Desert Eagle | Night']],
+])('who chooses "%s" means that weapon in all its qualities, and no other', (chosen, meant) => {
+  const { catalogue: sold } = itemsNamed(
+    'AK-47',
+    'AK-47 | Redline',
+    'Sticker | Hello AK-47',
+    'Sealed Graffiti | Recoil AK-47 (Brick Red)',
+    '★ Bayonet',
+    '★ Bayonet | Doppler',
+    '★ Bayonet | Fade',
+    '★ M9 Bayonet | Doppler',
+    '★ M9 Bayonet | Fade',
+    'Desert Eagle | Night',
+    'Desert Eagle | Night Heist',
   );
+  const { matchKeys = [] } = resolveFilter(sold, { chips: [item(chosen)] }) ?? {};
+  const skins = matchKeys.map((key) => stripQuality(sold.entry(key)?.marketHashNameBase ?? ''));
+  expect([...new Set(skins)].toSorted()).toEqual(meant);
 });
 
 describe('a place within the float range of a skin', () => {

@@ -11,7 +11,7 @@ import type { CatalogueEntry } from '../entries.ts';
 import type { Steps } from '../gradual.ts';
 import { displayNameOf, withoutWearWords } from '../naming/names.ts';
 import { pictureOf } from '../pictures.ts';
-import { isWeaponEntry } from '../skins.ts';
+import { isMeantBy } from '../skins.ts';
 import { foldSearchText } from '../text.ts';
 import { fuzzyRank, type Prepared, prepareText, rankNamed } from './ranking.ts';
 import { rowsContaining } from './word-index.ts';
@@ -31,6 +31,7 @@ interface SuggestionIndex {
   items: readonly Prepared<NamedItem>[];
   /** The wanted entries whose searched text contains another. */
   named: (text: string, isWanted: (row: SearchRow) => boolean) => SearchRow[];
+  isMeantBy: (name: string, key: string) => boolean;
   collections: readonly Prepared<{ id: string; name: string }>[];
   categories: readonly Prepared<string>[];
   rarities: readonly Prepared<Rarity>[];
@@ -56,6 +57,7 @@ export function* suggestionIndexOf(catalogue: CatalogueIndex): Steps<SuggestionI
   return {
     items: [...items.values()],
     named: yield* rowsContaining(catalogue.searchRows()),
+    isMeantBy: (name, key) => isMeantBy(name, catalogue.entry(key)),
     collections: catalogue
       .collectionList()
       .map((collection) => prepareText(collection.name, collection)),
@@ -107,8 +109,8 @@ function itemsFor(
 const HOLDINGS_CANDIDATES = 200;
 
 /**
- * What the accounts hold most of comes first. All copies whose name contains a weapon's count for
- * it, such as the StatTrak™ and Souvenir ones; `held` has the quantity of each match key.
+ * What the accounts hold most of comes first. All copies that an item's name means count for it, such
+ * as the StatTrak™ and Souvenir ones of a weapon; `held` has the quantity of each match key.
  */
 export function rankByHoldings(
   index: SuggestionIndex,
@@ -116,12 +118,10 @@ export function rankByHoldings(
   limit: number,
   held: ReadonlyMap<string, number>,
 ): SuggestedItem[] {
-  const keysOf = ({ name, first, keys }: NamedItem) =>
-    isWeaponEntry(first)
-      ? index.named(foldSearchText(name), ({ key }) => held.has(key)).map(({ key }) => key)
-      : keys;
-  const heldOf = (item: NamedItem) =>
-    keysOf(item).reduce((total, key) => total + (held.get(key) ?? 0), 0);
+  const heldOf = ({ name }: NamedItem) =>
+    index
+      .named(foldSearchText(name), ({ key }) => held.has(key) && index.isMeantBy(name, key))
+      .reduce((total, { key }) => total + (held.get(key) ?? 0), 0);
   const { named, alike } = itemsFor(index, text, HOLDINGS_CANDIDATES, limit, held);
   return [
     ...named
