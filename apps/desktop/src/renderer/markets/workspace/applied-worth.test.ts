@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { StoredPrices } from '#shared/answers/market-data.ts';
+import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { accessories, appliedValue } from '../../testing/item-fixtures.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 import {
@@ -88,6 +89,24 @@ test('a sticker that has risen since is known to be dear in a window that is lef
   expect(doubts()).toEqual([APPLIED_IS_DEAR]);
   await vi.advanceTimersByTimeAsync(25 * 3_600_000);
   expect(doubts()).toEqual([APPLIED_UNKNOWN]);
+});
+
+test('what the hourly prices know of and what only books tell add up', () => {
+  const added = { native: { cents: 300, currency: 'USD' }, converted: null };
+  const [row] = staged([
+    { ...crafted('item', 'Paper'), appliedValue: { ...appliedValue, added } },
+  ]).rows;
+  const { sameStickerPercent } = DEFAULT_SETTINGS.appliedValue;
+  const doubt = (addedCents: number) =>
+    row &&
+    appliedDoubt(
+      row,
+      new Map([
+        ['Skin', priced(4000)],
+        ['Paper', priced((addedCents * 100) / sameStickerPercent)],
+      ]),
+    );
+  expect([doubt(190), doubt(200)]).toEqual([null, APPLIED_IS_DEAR]);
 });
 
 test('a press goes by what the hourly prices say now of an item that was staged long before', async () => {
