@@ -72,7 +72,7 @@ export function appliedRefusal(
 }
 
 /** An engine that is silent must not keep the rows from being sent for good. */
-export const WITHIN_MS = 5000;
+export const ENGINE_ANSWERS_WITHIN_MS = 5000;
 
 /**
  * Gives each row what the hourly prices say now of what is applied to it: it may have been staged yesterday.
@@ -85,7 +85,10 @@ export async function withWorthNow(rows: readonly WorkspaceRow[]): Promise<Works
   const asked = grouped(crafted, ({ entry }) => entry.accountId).flatMap(([accountId, its]) =>
     partsOf(its, MOST_ITEMS).map((part) => {
       const localIds = part.flatMap(({ entry }) => entry.localId ?? []);
-      return withDeadline(engine.itemAccessories(accountId, localIds), WITHIN_MS).catch(() => []);
+      return withDeadline(
+        engine.itemAccessories(accountId, localIds),
+        ENGINE_ANSWERS_WITHIN_MS,
+      ).catch(() => []);
     }),
   );
   // Of an item that the record has lost, the engine says that nothing is on it.
