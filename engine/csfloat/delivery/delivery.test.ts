@@ -631,6 +631,35 @@ test.each([
   },
 );
 
+/** The buyer of both was refunded for rifle 101, so that their offer had to end. */
+async function toSendAnew() {
+  const desk = await sentTogether();
+  const { rig, csfloat, sales, ids, offer, press, look } = desk;
+  for (const id of ids) await press(id);
+  csfloat.endSale('anna', sales[0]?.id ?? '', 'failed');
+  await look();
+  await rig.until(() => offer.state === OFFER.cancelled);
+  await rig.clock.forward(5 * MINUTE_MS);
+  return { ...desk, id: ids[1] ?? '' };
+}
+
+test('a seller who is to send an item anew is told what keeps it from leaving, until it can', async () => {
+  const { rig, trades, id, press } = await toSendAnew();
+  const buyer = trades.trader(STRANGER);
+  buyer.holdSeconds = 1;
+  await press(id);
+  await rig.clock.forward(10 * MINUTE_MS);
+  expect(csfloatDeliveryStatus(rig.database, id)).toMatchObject({
+    state: 'BLOCKED',
+    error: 'A Steam trade hold prevents delivery',
+  });
+  const { rows } = await rig.ask({ type: 'waiting.open', accountIds: [accountId] });
+  expect(rows.map(({ wants }) => wants)).toEqual(['send']);
+  buyer.holdSeconds = 0;
+  await press(id);
+  expect(trades.offers('anna')).toHaveLength(2);
+});
+
 test('the cancel of an offer is over once somebody else has looked at what became of it', async () => {
   const { rig, csfloat, sales, ids, offer, press, look } = await sentTogether();
   await press(ids[1]);

@@ -65,6 +65,8 @@ async function sendOffer(delivery: Delivery, sale: Sale, isAnew = false): Promis
   const { clock, trade: steam } = context.ports;
   const { buyerSteamId, tradeToken: token } = sale.trade;
   if (delivery.isStopped()) return;
+  // From here on its seller is told what keeps this offer from leaving, not how the last one ended.
+  if (isAnew) context.steps.setState(delivery.ensureHop(SEND).id, 'QUEUED', context.now());
   // Steam turned down what the item no longer is, which says nothing of what it is now.
   const last = delivery.action(SEND);
   const isChanged = last !== undefined && assetIdSentBy(delivery, last) !== assetId;
