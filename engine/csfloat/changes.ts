@@ -20,6 +20,7 @@ import {
   putOffUntilMs,
   termsOf,
 } from './context.ts';
+import { isDead } from './delivery/offers.ts';
 import { readAll, readNow, readStale } from './evidence.ts';
 import { NEVER, type Passes, type WakeAtMs } from './passes.ts';
 import { failChange } from './proofs.ts';
@@ -263,14 +264,15 @@ export function endStopped(
   commandKinds: readonly string[],
   endOfOthers?: UnsentEnd,
 ): void {
-  const { database, steps, now } = context;
+  const { database, steps, steamTrades, now } = context;
   for (const hop of steps.openOf(accountId, commandKinds)) {
     const end = isCommandStopped(context, hop.command_id) ? STOPPED : endOfOthers;
     const action = actionOf(context, hop);
     // Stricter than `isHopUnsent`: a trade offer that Steam has put off may stand all the same.
     const isUnsent = action === undefined || action.state === 'READY' || action.state === 'FAILED';
     // An offer that stands is followed to its end, whoever made it.
-    if (end === undefined || !isUnsent || hop.offer_id !== null) continue;
+    const isOfferOut = hop.offer_id !== null && !isDead(steamTrades.offer(accountId, hop.offer_id));
+    if (end === undefined || !isUnsent || isOfferOut) continue;
     database.transaction(() => {
       if (action?.state === 'READY') {
         database.setActionState(action.id, 'FAILED', now(), end.reason);

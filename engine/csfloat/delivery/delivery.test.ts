@@ -640,7 +640,7 @@ async function toSendAnew() {
   await look();
   await rig.until(() => offer.state === OFFER.cancelled);
   await rig.clock.forward(5 * MINUTE_MS);
-  return { ...desk, id: ids[1] ?? '' };
+  return { ...desk, id: ids[1] ?? '', tradeId: sales[1]?.id ?? '' };
 }
 
 test('a seller who is to send an item anew is told what keeps it from leaving, until it can', async () => {
@@ -657,6 +657,14 @@ test('a seller who is to send an item anew is told what keeps it from leaving, u
   expect(rows.map(({ wants }) => wants)).toEqual(['send']);
   buyer.holdSeconds = 0;
   await press(id);
+  expect(trades.offers('anna')).toHaveLength(2);
+});
+
+test('a delivery that is stopped once its offer has ended leaves the sale to be delivered anew', async () => {
+  const { rig, trades, id, tradeId, submit } = await toSendAnew();
+  await rig.ask({ type: 'command.stop', commandId: id });
+  await rig.clock.forward(MINUTE_MS);
+  await submit({ type: 'csfloat.deliver', tradeId });
   expect(trades.offers('anna')).toHaveLength(2);
 });
 
