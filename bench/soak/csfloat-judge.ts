@@ -14,7 +14,7 @@ import { stoppedUnseen } from './unanswered.ts';
 
 /** Why a sale may stay undelivered: its attempts are spent, or people have done otherwise. */
 const EXCUSES =
-  /after \d attempts|Send the item from CSFloat|declared undeliverable|listed on the Steam market|in trade offer|asked CSFloat to cancel|names Steam offer/;
+  /after \d attempts|Send the item from CSFloat|declared undeliverable|listed on the Steam market|before you changed it|in trade offer|asked CSFloat to cancel|names Steam offer/;
 
 /**
  * Changes that went out more than once. A listing is tried anew only after a clear refusal, and one at a
