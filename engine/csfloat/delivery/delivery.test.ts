@@ -660,6 +660,15 @@ test('a seller who is to send an item anew is told what keeps it from leaving, u
   expect(trades.offers('anna')).toHaveLength(2);
 });
 
+test('a press to send an item anew goes on by itself where CSFloat had no time for it', async () => {
+  const { rig, trades, web, id, press } = await toSendAnew();
+  web.arrange('csfloat-trade', 'down');
+  await press(id);
+  expect(trades.offers('anna')).toHaveLength(1);
+  await rig.clock.forward(3 * MINUTE_MS);
+  expect(trades.offers('anna')).toHaveLength(2);
+});
+
 test('a delivery that is stopped once its offer has ended leaves the sale to be delivered anew', async () => {
   const { rig, trades, id, tradeId, submit } = await toSendAnew();
   await rig.ask({ type: 'command.stop', commandId: id });

@@ -94,7 +94,12 @@ export function followOffer(delivery: Delivery): void {
   const read = context.database.latestCompleteObservation(accountId, 'steam-trade-offers');
   const alive = read ? offersShown(delivery, read).filter((one) => !isDead(one)) : [];
   if (read && alive[0] && alive.length === 1) adopt(delivery, send.id, alive[0], read);
-  else if (offer && send.state === 'AWAITING_OBSERVATION') tell(endedOfferText(delivery, offer));
+  else if (offer && !hasEndedForAnother(delivery, offer)) tell(endedOfferText(delivery, offer));
+  else if (offer && send.state === 'AWAITING_OBSERVATION') {
+    // The item goes out anew with the next press, which tells what keeps it from leaving.
+    const { steps, now } = context;
+    steps.setState(send.id, 'QUEUED', now(), endedOfferText(delivery, offer));
+  }
 }
 
 /** The seller waits for his buyer, and may have sent him nothing. It goes out again with his next press. */
