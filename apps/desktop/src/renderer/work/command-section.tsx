@@ -204,19 +204,23 @@ function Chain({ row, hops }: { row: WorkRow; hops: readonly WorkHop[] }) {
   );
 }
 
+/** Every command names the unit that is chosen for its account, and only these put something into it. */
+const STORING = ['STORE', 'TRANSFER', 'DELIST_TO_STORE'];
+
 function Hop({ row, accounts, units }: Surroundings & { row: WorkRow }) {
   const { accountId, commandKind, actionKind, destinationCasketId } = row;
   const hop = destinationOf(commandKind, actionKind);
   const unit = units.find(
     (candidate) => candidate.accountId === accountId && candidate.casketId === destinationCasketId,
   );
+  const isStored = STORING.includes(commandKind) && actionKind !== 'RETRIEVE_FROM_CASKET';
   const wallet = accounts.find((account) => account.accountId === accountId)?.currency ?? null;
   const figure = workFigure(row, venueOfWork(row), wallet);
   return (
     <div className="meta">
       {doing(row, hop)}
       <Venue of={hop} />
-      {unit?.label && actionKind !== 'RETRIEVE_FROM_CASKET' && ` · into ${unit.label}`}
+      {unit?.label && isStored && ` · into ${unit.label}`}
       {figure && ` · ${figure}`}
     </div>
   );
