@@ -569,8 +569,8 @@ test("several sales that CSFloat's app sends in one offer are each followed to t
   expect(await press()).toEqual(['DONE', 'DONE']);
 });
 
-/** Rifles 101 and 102 are sold to one buyer, and CSFloat's app has sent both in one offer. */
-async function sentTogether() {
+/** Rifles 101 and 102 are sold to one buyer, and CSFloat's app has sent both in one offer, or their seller. */
+async function sentTogether(isKnownToCsfloat = true) {
   const desk = await openAnnasDesk();
   const { rig, csfloat, trades, look, submit } = desk;
   const sales = ['101', '102'].map((id) =>
@@ -580,7 +580,7 @@ async function sentTogether() {
   const ids: string[] = [];
   for (const { id } of sales) ids.push(await submit({ type: 'csfloat.deliver', tradeId: id }));
   const offer = trades.send({ from: 'anna', to: STRANGER, gives: ['101', '102'] });
-  for (const sale of sales) sale.steam_offer.id = offer.id;
+  if (isKnownToCsfloat) for (const sale of sales) sale.steam_offer.id = offer.id;
   trades.confirm(offer.id);
   const press = async (operationId = '') => {
     await rig.clock.forward(MINUTE_MS);
@@ -667,6 +667,18 @@ test('a press to send an item anew goes on by itself where CSFloat had no time f
   expect(trades.offers('anna')).toHaveLength(1);
   await rig.clock.forward(3 * MINUTE_MS);
   expect(trades.offers('anna')).toHaveLength(2);
+});
+
+test('CSFloat hears of the offer by which an item goes out anew, though it was told of the last one', async () => {
+  const { rig, csfloat, trades, sales, ids, offer, press, look } = await sentTogether(false);
+  for (let presses = 0; presses < 2; presses += 1) await press(ids[1]);
+  expect(sales[1]?.steam_offer.id).toBe(offer.id);
+  csfloat.endSale('anna', sales[0]?.id ?? '', 'failed');
+  await look();
+  await rig.until(() => offer.state === OFFER.cancelled);
+  for (let presses = 0; presses < 2; presses += 1) await press(ids[1]);
+  const anew = trades.offers('anna').find(({ id }) => id !== offer.id);
+  expect([sales[1]?.steam_offer.id, anew?.state]).toEqual([anew?.id, OFFER.toConfirm]);
 });
 
 test('a delivery that is stopped once its offer has ended leaves the sale to be delivered anew', async () => {

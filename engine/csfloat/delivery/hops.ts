@@ -193,14 +193,15 @@ export class Delivery {
     return state === 'READY' && this.context.database.latestAttempt(id) === undefined;
   }
 
-  /** The action that may be sent now. A failed one is replaced when its wait is over, or by `force`. */
+  /** The action that may be sent now. An ended one is replaced by `force`, a failed one also after its wait. */
   hopAction(kind: StepKind, force = false): ActionRow | undefined {
     const { context, commandId, localId, terms } = this;
     const hop = this.ensureHop(kind);
     const present = actionOf(context, hop);
     if (present?.state === 'READY') return isFinalStep(hop) ? undefined : present;
     const isWaitOver = (retryAtMsOf(context, present) ?? Number.NaN) <= nowMsOf(context);
-    if (present && !(present.state === 'FAILED' && (force || isWaitOver))) return undefined;
+    const isOver = present?.state === 'FAILED' || present?.state === 'DONE';
+    if (present && !(isOver && (force || isWaitOver))) return undefined;
     return context.database.transaction(() => {
       const anew = { state: 'QUEUED', reason: null, offer_id: null } as const;
       context.steps.update(hop.id, anew, context.now());
