@@ -681,6 +681,19 @@ test('CSFloat hears of the offer by which an item goes out anew, though it was t
   expect([sales[1]?.steam_offer.id, anew?.state]).toEqual([anew?.id, OFFER.toConfirm]);
 });
 
+test('an item is not sent anew only because CSFloat was still to hear of its last offer', async () => {
+  const { rig, csfloat, trades, web, sales, ids, offer, press, look } = await sentTogether(false);
+  web.arrange('csfloat-offer', json({}, 429, { 'X-RateLimit-Reset': '900' }));
+  await press(ids[1]);
+  csfloat.endSale('anna', sales[0]?.id ?? '', 'failed');
+  await look();
+  await rig.until(() => offer.state === OFFER.cancelled);
+  await rig.clock.forward(30 * MINUTE_MS);
+  expect(trades.offers('anna')).toHaveLength(1);
+  await press(ids[1]);
+  expect(trades.offers('anna')).toHaveLength(2);
+});
+
 test('a delivery that is stopped once its offer has ended leaves the sale to be delivered anew', async () => {
   const { rig, trades, id, tradeId, submit } = await toSendAnew();
   await rig.ask({ type: 'command.stop', commandId: id });

@@ -148,7 +148,7 @@ export class CsfloatDeliveryService {
       return;
     }
     if (state === 'queued') await acceptAlone(delivery, sale);
-    else if (state === 'pending') await deliverPending(delivery, sale);
+    else if (state === 'pending') await deliverPending(delivery, sale, repeated);
     else throw new Error(`CSFloat trade state ${state} needs review`);
     endStopped(this.context, delivery.accountId, ['CSFLOAT_DELIVER']);
   }

@@ -1,5 +1,6 @@
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { wouldShowChange } from '#engine/db/work/evidence.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
 import { isSignedIn } from '#engine/kernel/signed-in.ts';
 import { BUYER_LEAVES_REASON } from '#shared/answers/work.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
@@ -20,8 +21,15 @@ import {
 const SEND = 'CSFLOAT_SEND';
 const NOTIFY = 'CSFLOAT_NOTIFY';
 
-/** One step for a sale that was accepted: find the offer and tell CSFloat of it, or send one. */
-export async function deliverPending(delivery: Delivery, sale: Sale): Promise<void> {
+/**
+ * One step for a sale that was accepted: find the offer and tell CSFloat of it, or send one. With `repeated`,
+ * the hop of an earlier press, nothing that goes beyond it.
+ */
+export async function deliverPending(
+  delivery: Delivery,
+  sale: Sale,
+  repeated?: StepRow,
+): Promise<void> {
   delivery.finish('CSFLOAT_ACCEPT', sale.read);
   if (delivery.isWaitingOut(SEND)) return;
   // An offer that the seller has made elsewhere is followed by this hop too.
@@ -31,6 +39,8 @@ export async function deliverPending(delivery: Delivery, sale: Sale): Promise<vo
   if (look.kind !== 'found' || look.offers.length > 1) return;
   const [offer] = look.offers;
   if (isDead(offer)) {
+    // Nobody need hear of it any more, and the next one waits for a press.
+    if (repeated?.kind === NOTIFY) return delivery.finish(NOTIFY, sale.read);
     requireWanted(delivery);
     if (hasEndedForAnother(delivery, offer)) return sendOffer(delivery, sale, true);
     throw new Error(endedOfferText(delivery, offer));
