@@ -19,9 +19,9 @@ const MOST_ASKED_AT_ONCE = 20;
 export const MOST_ASKED_BY_PRESS = 250;
 
 /**
- * What CSFloat should be asked unbidden: whether it sold the item that has just left, how a listing
- * ended that the trader took off there, which only a read of itself can tell, and what a buy order
- * bought last.
+ * What CSFloat should be asked unbidden: whether it sold the item that has just left or lies in an offer,
+ * the sale of a listing that it calls sold, how a listing ended that the trader took off there, which
+ * only a read of itself can tell, and what a buy order bought last.
  */
 export class UnbiddenLooks {
   /** By account how many listings the stall does not show, and since when it has been so many. */
@@ -33,21 +33,17 @@ export class UnbiddenLooks {
     const { connections, ledger, now } = this.context;
     // This is asked many times a second, also of accounts that have only Steam.
     if (connections.connection(accountId) === undefined) return [];
-    const since = ledger.lastListedItemLeftAt(accountId);
-    const ofItem = since
-      ? STALL_SURFACES.map((surface) => ({ ref: accountRef(surface), startedAfter: since, since }))
-      : [];
-    const look = ledger.lookForEndedOrders(accountId, now());
-    const ofOrders = look
-      ? [
-          {
-            ref: accountRef(look.surface),
-            startedAfter: look.startedAfter,
-            since: look.startedAfter,
-          },
-        ]
-      : [];
-    return [...ofItem, ...this.ofListings(accountId), ...ofOrders];
+    const after = (at: string | null, surfaces: readonly Surface[]) =>
+      at === null
+        ? []
+        : surfaces.map((surface) => ({ ref: accountRef(surface), startedAfter: at, since: at }));
+    const ofOrders = ledger.lookForEndedOrders(accountId, now());
+    return [
+      ...after(ledger.lastListedItemLeftAt(accountId), STALL_SURFACES),
+      ...after(ledger.lookForUntoldSale(accountId, now()), ['csfloat-trades']),
+      ...this.ofListings(accountId),
+      ...(ofOrders ? after(ofOrders.startedAfter, [ofOrders.surface]) : []),
+    ];
   }
 
   private ofListings(accountId: string): ProofDemand[] {

@@ -39,7 +39,7 @@ const endedUntold = (record: RecordConnection, accountId: string): EndedOrder[] 
   record.statement<[string], EndedOrder>(ENDED_UNTOLD).all(accountId);
 
 /** The order of the record tells it too where the clock was set back in between. */
-const isReadAfter = (
+export const isReadAfter = (
   read: ObservationRow,
   earlier: { id: number; started_at: string; finished_at: string },
 ): boolean =>

@@ -46,6 +46,7 @@ import {
   purchasedSince,
   saleToSameBuyer,
 } from './sales.ts';
+import { lookForUntoldSale } from './untold-sales.ts';
 
 /** What CSFloat has shown of an account's listings, buy orders and trades. */
 export class CsfloatLedger extends RecordStore {
@@ -76,6 +77,7 @@ export class CsfloatLedger extends RecordStore {
   readonly inStall = on(this.record, inStall);
   readonly unexplainedListings = on(this.record, unexplainedListings);
   readonly lastListedItemLeftAt = on(this.record, lastListedItemLeftAt);
+  readonly lookForUntoldSale = on(this.record, lookForUntoldSale);
   readonly trade = on(this.record, csfloatTrade);
   readonly departedTradeIds = on(this.record, departedTradeIds);
   readonly forgetTrade = on(this.record, forgetTrade);
