@@ -291,7 +291,9 @@ test('a frozen selection travels by its token, with a price only where the kind 
   };
   const terms = { destinations: { anna: 'to', ben: '' }, priceCents: 100 };
   const held = { manifestToken: 'token', manifestRevision: 3, destinations: { anna: 'to' } };
-  expect(buildCommand('LIST', frozen, terms)).toMatchObject({ ...held, priceReceiveCents: 100 });
+  // One that is for sale already would keep all others from being listed.
+  const list = { ...held, priceReceiveCents: 100, oneByOne: true };
+  expect(buildCommand('LIST', frozen, terms)).toMatchObject(list);
   const retrieve = buildCommand('RETRIEVE', frozen, terms);
   expect(retrieve).toMatchObject(held);
   expect(Object.keys(retrieve)).not.toContain('priceReceiveCents');

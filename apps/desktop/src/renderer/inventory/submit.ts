@@ -43,7 +43,9 @@ export function buildCommand(
   if (manifest) {
     const { token: manifestToken, revision: manifestRevision } = manifest;
     const frozen = { manifestToken, manifestRevision, destinations: chosen };
-    return { ...command, ...frozen, ...priced(priceCents) };
+    // Nobody can take a single item out of thousands, so one that is for sale already must not bar the others.
+    const oneByOne = PRICED.includes(kind) && { oneByOne: true };
+    return { ...command, ...frozen, ...priced(priceCents), ...oneByOne };
   }
   const members = [...rows.values()].map(({ row, quantity }) => {
     const destinationCasketId = chosen[row.accountId];
