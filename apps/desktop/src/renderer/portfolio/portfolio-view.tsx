@@ -92,7 +92,7 @@ export function PortfolioView({ holdings, totals, now, ...props }: PortfolioView
         share={{ spendable: inBase('steam'), pending: inBase('steamPending') }}
         age={freshness(oldest(holdings.map(({ wallet }) => wallet?.observedAt)), now)}
         known={holdings.some(({ wallet }) => wallet !== null)}
-        unknown="Not read yet"
+        unknown={holdings.every((row) => row.lacksWallet) ? 'No Steam wallet' : 'Not read yet'}
         tip="Spendable is what the wallet can pay with now. Pending is money Steam shows in the wallet but has not released yet."
         pendingTip="In the wallet, not yet spendable. Steam releases it on its own schedule."
         extra={

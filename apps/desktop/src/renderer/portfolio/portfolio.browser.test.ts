@@ -180,6 +180,15 @@ test('what nobody has read yet is not told as nothing', async () => {
   expect(await textsOf(page, '[aria-label="Steam wallet"] .value')).toEqual(['', '']);
 });
 
+test.each([
+  ['No Steam wallet', { lacksWallet: true as const }],
+  ['Not read yet', {}],
+])('where no wallet is known, its card says "%s"', async (words, changes) => {
+  const row = holdings('reserve_01', { currency: null, wallet: null, ...changes });
+  const page = await stage.openWindow(new StandIn(deskOf([accountEntry('reserve_01')], [row])));
+  await page.waitForSelector(`[aria-label="Steam wallet"] ::-p-text(${words})`);
+});
+
 test('too many kinds leave the wallets alone, and say so', async () => {
   const needsFilter = { groups: 5001, cap: 5000 };
   const page = await stage.openWindow(shellOf({ ...valued, valuation: null, needsFilter }));
