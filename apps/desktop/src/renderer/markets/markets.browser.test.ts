@@ -109,6 +109,13 @@ test('listings are repriced from the dock, and come back when that is refused', 
   expect(accepted?.members?.map((member) => member.priceReceiveCents)).toEqual([869, 869, 200]);
 });
 
+test('a staged listing tells what it stands at, also once another price is typed', async () => {
+  const { page } = await openListings();
+  for (const name of [LIVE, IN_EUROS]) await pressKey(page, `[aria-label="Reprice ${name}"]`);
+  for (const name of [LIVE, IN_EUROS]) await typeOver(page, receives(name), '4.20');
+  await shows(page, '.dock-row .row-meta > :first-child', ['$11.50 USD', '269,06€ EUR']);
+});
+
 test('nothing is priced for a bid while nobody can tell whether it is an own one', async () => {
   const { page, shell } = await openListings();
   await pressKey(page, `[aria-label="Reprice ${LIVE}"]`);
