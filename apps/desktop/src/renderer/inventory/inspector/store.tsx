@@ -24,6 +24,7 @@ import { useCheck } from './use-check.ts';
 export function StoreDetail({ acting }: TabProps) {
   const { pick, judged, accounts, destinations, unitMissing, submitting } = acting;
   const { manifest } = pick.selection;
+  const [busy, ...othersBusy] = acting.storeBusy;
   const [pressed, setPressed] = useState<'leave' | 'anyway' | null>(null);
   const [round, setRound] = useState(0);
   const members = judged
@@ -54,7 +55,7 @@ export function StoreDetail({ acting }: TabProps) {
 
   function sending(choice: 'leave' | 'anyway') {
     const way = ways?.[choice];
-    const isOff = acting.storeBusy || submitting !== null;
+    const isOff = busy !== undefined || submitting !== null;
     return {
       icon: 'archive' as const,
       loading: submitting === 'STORE' && pressed === choice,
@@ -75,6 +76,16 @@ export function StoreDetail({ acting }: TabProps) {
         <Caption icon="info" title={leftOutTitle(leftOut)}>
           {plural(leftOut.length, 'item')} will be left out
         </Caption>
+      )}
+      {busy && acting.storeBusy.length < judged.length && (
+        <div className="action-blockers">
+          <Caption icon="hourglass">
+            {`Busy: ${busy.name}${othersBusy.length > 0 ? ` and ${othersBusy.length} more` : ''}. `}
+            <button type="button" onClick={acting.leaveOutStoreBusy}>
+              Leave {othersBusy.length > 0 ? 'them' : 'it'} out
+            </button>
+          </Caption>
+        </div>
       )}
       {[
         ...(gcDown.length > 0

@@ -128,6 +128,13 @@ export function useActing(picked: Picked, props: ActingProps) {
     }
   }
 
+  const isStoreBusy = (row: HoldingRow) => itemIsBusy(storeBusyKeys, row);
+  function keepPicked(isKept: (one: StagedHolding) => boolean): void {
+    const isTaken = judged.map(isKept);
+    const kept = [...pick.selection.rows].filter((_, at) => isTaken[at]);
+    props.onSelection({ rows: new Map(kept) });
+  }
+
   return {
     pick,
     accountIds: props.accountIds,
@@ -141,15 +148,12 @@ export function useActing(picked: Picked, props: ActingProps) {
     /** No price can be sent for them now. */
     priceBusy,
     /** They cannot be stored now. What is being transferred can: that takes it out of the offer. */
-    storeBusy: rows.some((row) => itemIsBusy(storeBusyKeys, row)),
+    storeBusy: rows.filter(isStoreBusy),
+    leaveOutStoreBusy: () => keepPicked(({ row }) => !isStoreBusy(row)),
     openTab: groups.allowed.find((tab) => tab === choice.tab) ?? null,
     choose,
     /** Keeps those selected that the tab takes. */
-    leaveOut(tab: ActionGroup): void {
-      const isTaken = judged.map((one) => groupsFor([one]).allowed.includes(tab));
-      const kept = [...pick.selection.rows].filter((_, at) => isTaken[at]);
-      props.onSelection({ rows: new Map(kept) });
-    },
+    leaveOut: (tab: ActionGroup) => keepPicked((one) => groupsFor([one]).allowed.includes(tab)),
     listings,
     found,
     repriceable,
