@@ -694,6 +694,26 @@ test('an item is not sent anew only because CSFloat was still to hear of its las
   expect(trades.offers('anna')).toHaveLength(2);
 });
 
+test('an item is sent anew as well whose first offer went out alone and was taken back', async () => {
+  const { rig, csfloat, trades, sale, offers, press, look, submit } = await accepted();
+  await press();
+  await press();
+  trades.cancel(offers()[0]?.id ?? '');
+  const other = csfloat.buyerBuys('anna', csfloat.list('anna', '102', 500).id);
+  await look();
+  await submit({ type: 'csfloat.deliver', tradeId: other.id });
+  const both = trades.send({ from: 'anna', to: STRANGER, gives: ['101', '102'] });
+  for (const { steam_offer } of [sale, other]) steam_offer.id = both.id;
+  trades.confirm(both.id);
+  await look();
+  await press(MINUTE_MS);
+  csfloat.endSale('anna', other.id, 'failed');
+  await look();
+  await rig.until(() => both.state === OFFER.cancelled);
+  await press(5 * MINUTE_MS);
+  expect(offers()).toHaveLength(3);
+});
+
 test('a delivery that is stopped once its offer has ended leaves the sale to be delivered anew', async () => {
   const { rig, trades, id, tradeId, submit } = await toSendAnew();
   await rig.ask({ type: 'command.stop', commandId: id });

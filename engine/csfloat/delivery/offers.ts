@@ -60,8 +60,8 @@ export async function lookForOffer(delivery: Delivery): Promise<OfferLook> {
     (sent && one.message === message && one.first_seen_obs > sent.watermark);
   const matching = offersShown(delivery, read);
   const alive = matching.filter((one) => !isDead(one));
-  // A seller whose offer has ended may have made the next one elsewhere.
-  const [offer, ...others] = alive.length > 0 ? alive : matching.filter(isOurs);
+  // A seller whose offer has ended may have made the next one elsewhere, and only the last tells how that went.
+  const [offer, ...others] = alive.length > 0 ? alive : matching.filter(isOurs).slice(-1);
   if (offer) return { kind: 'found', read, offers: [offer, ...others] };
   if (!sent) return offerId === null ? { kind: 'unsent' } : { kind: 'unresolved', read };
   // An offer to which Steam gave a number exists, whatever an old page shows.
