@@ -181,7 +181,10 @@ export class Purchases {
     return untold.map(({ id }) => id);
   }
 
-  /** A purchase belongs to the order with the lowest price that allowed it, if one names its item. */
+  /**
+   * A purchase belongs to the order with the lowest price that allowed it, if one names its item. Once an
+   * order has left the list, those that stand go before it, unless the item cost its price and not theirs.
+   */
   private isOf(order: JudgedOrder, { hashName, cents, at }: Purchase): boolean {
     const { hash_name: named, price_cents: priceCents } = order;
     const goneAt = later(order.gone_at, CLOCK_SLACK_MS);
@@ -197,7 +200,9 @@ export class Purchases {
           other.order_id !== order.order_id &&
           other.hash_name === hashName &&
           other.price_cents >= cents &&
-          (other.price_cents < priceCents || named === null || at > goneAt) &&
+          (other.price_cents < priceCents ||
+            named === null ||
+            (at > goneAt && (cents < priceCents || other.price_cents === priceCents))) &&
           other.opened_at <= at &&
           (other.ended_at ?? at) >= at,
       )
