@@ -20,12 +20,17 @@ export async function signIn(page: Page, accountName: string, code?: string): Pr
   await page.keyboard.press('Tab');
   await page.keyboard.type(`${accountName}-password`);
   await page.keyboard.press('Enter');
-  if (code) {
-    await page.waitForSelector('.guard-code:focus');
-    await page.keyboard.type(code);
-    await page.keyboard.press('Enter');
+  try {
+    if (code) {
+      await page.waitForSelector('.guard-code:focus');
+      await page.keyboard.type(code);
+      await page.keyboard.press('Enter');
+    }
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+  } catch (cause) {
+    const said = await page.$eval('[role=dialog]', (dialog) => dialog.textContent).catch(() => '');
+    throw new Error(`${accountName} was not signed in; the desk says: ${said}`, { cause });
   }
-  await page.waitForSelector('[role=dialog]', { hidden: true });
 }
 
 /** Signs the member in, who opens the price snapshot and the curves, without a look at the window. */
