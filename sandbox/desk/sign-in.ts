@@ -12,6 +12,9 @@ export async function addAccount(page: Page): Promise<void> {
   await button?.evaluate((it) => (it as HTMLElement).click());
 }
 
+/** After three minutes Steam has given up an attempt, and its card forgets what was typed. */
+const IN_TIME = { timeout: 150_000 };
+
 /** Signs an account of the sandbox in as a person does; who needs no code has the phone approve. */
 export async function signIn(page: Page, accountName: string, code?: string): Promise<void> {
   await addAccount(page);
@@ -22,14 +25,18 @@ export async function signIn(page: Page, accountName: string, code?: string): Pr
   await page.keyboard.press('Enter');
   try {
     if (code) {
-      await page.waitForSelector('.guard-code:focus');
+      await page.waitForSelector('.guard-code:focus', IN_TIME);
       await page.keyboard.type(code);
       await page.keyboard.press('Enter');
     }
-    await page.waitForSelector('[role=dialog]', { hidden: true });
+    await page.waitForSelector('[role=dialog]', { hidden: true, ...IN_TIME });
   } catch (cause) {
-    const said = await page.$eval('[role=dialog]', (dialog) => dialog.textContent).catch(() => '');
-    throw new Error(`${accountName} was not signed in; the desk says: ${said}`, { cause });
+    const told = page.$eval('[role=dialog]', (dialog) => {
+      const typed = [...dialog.querySelectorAll('input')].map(({ value }) => value);
+      return `typed ${typed.join(', ')}; the desk says: ${dialog.textContent}`;
+    });
+    const card = await told.catch(() => 'the card is gone');
+    throw new Error(`${accountName} was not signed in; ${card}`, { cause });
   }
 }
 
