@@ -61,8 +61,10 @@ test('the member signs in once, gets prices and curves, and stays until the webs
   await pressButton(desk.page, 'Signed in to Kestrova as Cora');
 
   await act(folder, 'endMemberSessions');
-  await pressButton(desk.page, 'Check now');
-  await shows(desk.page, '.settings-page ::-p-text(Your sign-in ended)');
+  const isTold = shows(desk.page, '.settings-page ::-p-text(Your sign-in ended)');
+  // The desk may hear of it by itself, at its start, and then there is nothing left to check.
+  await Promise.race([pressButton(desk.page, 'Check now'), isTold]);
+  await isTold;
   await shows(desk.page, '.settings-page ::-p-text(Cora was signed out by Kestrova)');
   expect(await desk.page.$('.member-prompt')).toBeNull();
   await listen();
