@@ -1,4 +1,5 @@
 import type { Page } from 'puppeteer-core';
+import { pressButton } from '#renderer/testing/stage.ts';
 import { invoke } from './open-desk.ts';
 
 /**
@@ -12,8 +13,16 @@ export async function addAccount(page: Page): Promise<void> {
   await button?.evaluate((it) => (it as HTMLElement).click());
 }
 
-/** After three minutes Steam has given up an attempt, and its card forgets what was typed. */
-const IN_TIME = { timeout: 150_000 };
+/**
+ * Steam gives an attempt up after three minutes. By the tests' faster clock that is so soon that on a crowded
+ * computer the first one may not be answered by then, while the engine loads Steam's libraries.
+ */
+const EXPIRED = '[role=dialog] ::-p-text(The sign-in expired)';
+
+async function comesInTime(page: Page, selector: string): Promise<boolean> {
+  const found = await page.waitForSelector(`${selector}, ${EXPIRED}`);
+  return found?.evaluate((it, wanted) => it.matches(wanted), selector) ?? false;
+}
 
 /** Signs an account of the sandbox in as a person does; who needs no code has the phone approve. */
 export async function signIn(page: Page, accountName: string, code?: string): Promise<void> {
@@ -23,21 +32,14 @@ export async function signIn(page: Page, accountName: string, code?: string): Pr
   await page.keyboard.press('Tab');
   await page.keyboard.type(`${accountName}-password`);
   await page.keyboard.press('Enter');
-  try {
-    if (code) {
-      await page.waitForSelector('.guard-code:focus', IN_TIME);
-      await page.keyboard.type(code);
-      await page.keyboard.press('Enter');
-    }
-    await page.waitForSelector('[role=dialog]', { hidden: true, ...IN_TIME });
-  } catch (cause) {
-    const told = page.$eval('[role=dialog]', (dialog) => {
-      const typed = [...dialog.querySelectorAll('input')].map(({ value }) => value);
-      return `typed ${typed.join(', ')}; the desk says: ${dialog.textContent}`;
-    });
-    const card = await told.catch(() => 'the card is gone');
-    throw new Error(`${accountName} was not signed in; ${card}`, { cause });
+  if (code && (await comesInTime(page, '.guard-code:focus'))) {
+    await page.keyboard.type(code);
+    await page.keyboard.press('Enter');
   }
+  if (await comesInTime(page, 'body:not(:has([role=dialog]))')) return;
+  await pressButton(page, 'Back to the accounts');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await signIn(page, accountName, code);
 }
 
 /** Signs the member in, who opens the price snapshot and the curves, without a look at the window. */
