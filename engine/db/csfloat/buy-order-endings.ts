@@ -9,6 +9,7 @@ import { isTimeYet } from '#shared/instants.ts';
 import { noteFill } from './buy-orders.ts';
 import {
   asJudged,
+  BELIEVED_AFTER_MS,
   CLOCK_SLACK_MS,
   type EndedOrder,
   isCancelledByUs,
@@ -21,8 +22,6 @@ import { csfloatUntoldOrderSql } from './words.ts';
 
 /** For so long at least a purchase stays among the open trades. */
 const OPEN_FOR_MS = 7 * 24 * 3_600_000;
-/** CSFloat's list may leave out an order that still stands: only a look this much later is believed. */
-const BELIEVED_AFTER_MS = 3 * 60_000;
 
 const ENDED_UNTOLD = sql`
   SELECT order_id, hash_name, price_cents, quantity, filled, opened_at, ended_at, last_seen_obs,
@@ -135,14 +134,15 @@ export function judgeEndedBuyOrders(
   const isSurelyGone = (order: EndedOrder) =>
     book !== undefined && isMissedAgain(book, order) && isReadAfter(purchasesRead, book);
   record.transaction(() => {
-    const purchases = new Purchases(record, accountId, firstOpenedAt);
+    const purchases = new Purchases(record, accountId, firstOpenedAt, book?.started_at ?? '');
     for (const order of judged) {
       const tradeIds = purchases.claim(order);
       const filled = (order.filled ?? 0) + tradeIds.length;
       // An edit may have lowered it below what was bought by then.
       const most = Math.max(...order.quantities);
       const quantity = Math.min(most, ...order.quantities.filter((one) => one >= filled));
-      if (filled < quantity && !order.isOurs && !isSurelyGone(order)) continue;
+      const isTold = order.isOurs || (isSurelyGone(order) && !purchases.isUndecided(order));
+      if (filled < quantity && !isTold) continue;
       const ending = endingOf({ ...order, filled, quantity });
       const about = { accountId, orderId: order.order_id, filled, quantity };
       record.statement(TELL_END).run({ ...about, ...ending });

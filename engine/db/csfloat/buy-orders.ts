@@ -185,6 +185,8 @@ const PUT_ORDER = sql`
     filled = excluded.filled,
     state = excluded.state,
     confidence = excluded.confidence,
+    -- It is told by our clock, which may have been set since.
+    opened_at = COALESCE(NULLIF(@createdAt, ''), opened_at),
     first_seen_obs = COALESCE(first_seen_obs, excluded.first_seen_obs),
     last_seen_obs = excluded.last_seen_obs,
     gone_obs = NULL,
@@ -229,6 +231,7 @@ export function observeBuyOrders(
         currency: CSFLOAT_CURRENCY,
         quantity: placed.quantity,
         bought,
+        createdAt,
         openedAt: createdAt || now,
         observationId,
       });

@@ -5,6 +5,8 @@ import { cancelAttempted } from './our-cancels.ts';
 
 /** By so much CSFloat's clock and ours may differ. */
 export const CLOCK_SLACK_MS = 60_000;
+/** CSFloat's list may leave out an order that still stands: only a look this much later is believed. */
+export const BELIEVED_AFTER_MS = 3 * 60_000;
 /** For so long an order may go on buying that no list shows. */
 export const LEFT_OUT_FOR_MS = 6 * 3_600_000;
 
@@ -108,46 +110,52 @@ export interface Purchase {
 }
 
 const STOOD_SINCE = sql`
-  SELECT order_id, hash_name, price_cents, opened_at, ended_at FROM venue_order
+  SELECT order_id, hash_name, price_cents, filled, opened_at, ended_at, first_seen_obs
+  FROM venue_order
   WHERE account_id = @accountId AND venue = 'csfloat' AND venue_order_id IS NOT NULL
     AND side = 'BUY' AND (ended_at IS NULL OR ended_at >= @since)
 `;
 
-type StandingOrder = Pick<EndedOrder, 'order_id' | 'hash_name' | 'price_cents' | 'opened_at'> & {
+type StandingOrder = Pick<
+  EndedOrder,
+  'order_id' | 'hash_name' | 'price_cents' | 'filled' | 'opened_at'
+> & {
   ended_at: string | null;
+  first_seen_obs: number;
 };
 
-const FILLS_NOTED = sql`
-  SELECT payload_json ->> '$.orderId' AS orderId, payload_json ->> '$.delta' AS delta FROM event
-  WHERE account_id = ? AND kind = 'csfloat-order-fill' AND at = ?
-    AND payload_json ->> '$.tradeIds' IS NULL
-`;
-
-const CLAIMED = sql`
-  SELECT payload_json ->> '$.orderId' AS orderId, claimed.value AS tradeId
-  FROM event INDEXED BY event_kind, json_each(payload_json, '$.tradeIds') AS claimed
+const FILLS = sql`
+  SELECT at, payload_json FROM event INDEXED BY event_kind
   WHERE account_id = @accountId AND kind = 'csfloat-order-fill' AND at >= @since
 `;
 
-interface Claim {
+interface Fill {
+  at: string;
   orderId: string;
-  tradeId: string;
+  delta: number;
+  /** Left out where a list counted them, as it doesn't name them. */
+  tradeIds?: string[];
 }
 
 /** The account's purchases, each of which one order has made. */
 export class Purchases {
   private readonly unclaimed: Purchase[];
-  private readonly claimed: Claim[];
+  private readonly fills: Fill[];
   private readonly orders: StandingOrder[];
 
   constructor(
-    private readonly record: RecordConnection,
-    private readonly accountId: string,
+    record: RecordConnection,
+    accountId: string,
     openedAt: string,
+    /** When the latest list of the orders was read. */
+    private readonly listedAt: string,
   ) {
     const since = later(openedAt, -CLOCK_SLACK_MS);
-    this.claimed = record.statement<[object], Claim>(CLAIMED).all({ accountId, since });
-    const claimedIds = new Set(this.claimed.map(({ tradeId }) => tradeId));
+    this.fills = record
+      .statement<[object], { at: string; payload_json: string }>(FILLS)
+      .all({ accountId, since })
+      .map(({ at, payload_json }) => ({ at, ...JSON.parse(payload_json) }));
+    const claimedIds = new Set(this.fills.flatMap(({ tradeIds }) => tradeIds ?? []));
     this.unclaimed = record
       .statement<[object], Purchase>(PURCHASES)
       .all({ accountId, since })
@@ -162,7 +170,9 @@ export class Purchases {
   claim(order: JudgedOrder): string[] {
     const { filled, isRedated, last_seen_at: lookedAt } = order;
     const known = filled ?? 0;
-    const toldBefore = this.claimed.filter(({ orderId }) => orderId === order.order_id).length;
+    const toldBefore = this.fills
+      .filter(({ orderId }) => orderId === order.order_id)
+      .flatMap(({ tradeIds }) => tradeIds ?? []).length;
     const purchases = this.unclaimed.filter((bought) => this.isOf(order, bought));
     const datedBefore = purchases.filter(({ at }) => at < later(lookedAt, -CLOCK_SLACK_MS)).length;
     const datedAfter = purchases.filter(({ at }) => at > later(lookedAt, CLOCK_SLACK_MS)).length;
@@ -181,46 +191,89 @@ export class Purchases {
     return untold.map(({ id }) => id);
   }
 
+  /** Whether it may have bought what no list can count yet: the next one tells if others did. */
+  isUndecided(order: JudgedOrder): boolean {
+    return this.unclaimed.some((bought) => mayBeOf(order, bought) && !this.isListed(bought));
+  }
+
+  private isListed({ at }: Purchase): boolean {
+    return later(at, BELIEVED_AFTER_MS) <= this.listedAt;
+  }
+
   /**
    * A purchase belongs to the order with the lowest price that allowed it, if one names its item. Once an
-   * order has left the list, those that stand go before it, unless the item cost its price and not theirs.
+   * order has left the list, those that stand go before it, as far as later lists count what they bought.
    */
-  private isOf(order: JudgedOrder, { hashName, cents, at }: Purchase): boolean {
+  private isOf(order: JudgedOrder, bought: Purchase): boolean {
+    if (!mayBeOf(order, bought)) return false;
     const { hash_name: named, price_cents: priceCents } = order;
-    const goneAt = later(order.gone_at, CLOCK_SLACK_MS);
-    const isAllowed =
-      (named ?? hashName) === hashName &&
-      cents <= priceCents &&
-      at >= later(order.opened_at, -CLOCK_SLACK_MS) &&
-      at <= (order.isOurs ? goneAt : later(goneAt, LEFT_OUT_FOR_MS));
-    return (
-      isAllowed &&
-      !this.orders.some(
-        (other) =>
-          other.order_id !== order.order_id &&
-          other.hash_name === hashName &&
-          other.price_cents >= cents &&
-          (other.price_cents < priceCents ||
-            named === null ||
-            (at > goneAt && (cents < priceCents || other.price_cents === priceCents))) &&
-          other.opened_at <= at &&
-          (other.ended_at ?? at) >= at,
-      )
+    const rivals = this.orders.filter((other) => {
+      if (other.order_id === order.order_id || !mayHaveBought(other, bought)) return false;
+      if (named === null || other.price_cents < priceCents) return true;
+      const isByPrice = bought.cents === priceCents && other.price_cents !== priceCents;
+      return bought.at > order.gone_at && (isCounted(other) || !isByPrice);
+    });
+    return rivals.length === 0 || this.isLeftBy(rivals, order, bought);
+  }
+
+  /** Whether more was bought since an order left the list than the list counts for those that stand. */
+  private isLeftBy(standing: StandingOrder[], order: JudgedOrder, bought: Purchase): boolean {
+    if (!standing.every(isCounted)) return false;
+    const since = this.unclaimed.filter(
+      (other) =>
+        other.at > order.gone_at &&
+        this.isListed(other) &&
+        standing.some((one) => mayHaveBought(one, other)),
     );
+    const theirs = standing.reduce((sum, one) => {
+      const isNew = one.first_seen_obs > order.gone_obs;
+      return sum + (isNew ? (one.filled ?? 0) : this.countedAfter(order, one));
+    }, 0);
+    const perhapsIts = since.filter((other) => mayBeOf(order, other));
+    return perhapsIts.slice(0, Math.max(0, since.length - theirs)).includes(bought);
   }
 
   /** What the book that lacked this order first told of others for the same item at the same price. */
   private byOthers(order: EndedOrder): number {
-    const noted = this.record
-      .statement<[string, string], { orderId: string; delta: number }>(FILLS_NOTED)
-      .all(this.accountId, order.ended_at);
-    const isLike = (orderId: string) =>
-      this.orders.some(
+    return this.orders
+      .filter(
         (other) =>
-          other.order_id === orderId &&
+          other.order_id !== order.order_id &&
           other.hash_name === order.hash_name &&
           other.price_cents === order.price_cents,
-      );
-    return noted.reduce((sum, { orderId, delta }) => sum + (isLike(orderId) ? delta : 0), 0);
+      )
+      .reduce((sum, other) => {
+        const isNew = other.first_seen_obs === order.gone_obs;
+        const counted = isNew
+          ? (other.filled ?? 0) - this.countedAfter(order, other)
+          : this.counted(other, (at) => at === order.ended_at);
+        return sum + counted;
+      }, 0);
+  }
+
+  private countedAfter = (left: EndedOrder, other: StandingOrder) =>
+    this.counted(other, (at) => at > left.ended_at);
+
+  private counted({ order_id: id }: StandingOrder, isMeant: (at: string) => boolean): number {
+    return this.fills
+      .filter(({ orderId, at }) => orderId === id && isMeant(at))
+      .reduce((sum, { delta }) => sum + delta, 0);
   }
 }
+
+/** Whether the lists tell all that it has bought. What it bought last, none does. */
+const isCounted = ({ filled, ended_at: endedAt }: StandingOrder) =>
+  filled !== null && endedAt === null;
+
+/** Whether the order allowed a purchase, whichever others did too. */
+const mayBeOf = (order: JudgedOrder, { hashName, cents, at }: Purchase) =>
+  (order.hash_name ?? hashName) === hashName &&
+  cents <= order.price_cents &&
+  at >= later(order.opened_at, -CLOCK_SLACK_MS) &&
+  at <= later(order.gone_at, CLOCK_SLACK_MS + (order.isOurs ? 0 : LEFT_OUT_FOR_MS));
+
+const mayHaveBought = (standing: StandingOrder, { hashName, cents, at }: Purchase) =>
+  standing.hash_name === hashName &&
+  standing.price_cents >= cents &&
+  standing.opened_at <= at &&
+  (standing.ended_at ?? at) >= at;
