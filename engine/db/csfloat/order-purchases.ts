@@ -213,23 +213,26 @@ export class Purchases {
       const isByPrice = bought.cents === priceCents && other.price_cents !== priceCents;
       return bought.at > order.gone_at && (isCounted(other) || !isByPrice);
     });
-    return rivals.length === 0 || this.isLeftBy(rivals, order, bought);
+    return rivals.length === 0 || this.isLeftBy(order, bought);
   }
 
   /** Whether more was bought since an order left the list than the list counts for those that stand. */
-  private isLeftBy(standing: StandingOrder[], order: JudgedOrder, bought: Purchase): boolean {
-    if (!standing.every(isCounted)) return false;
+  private isLeftBy(order: JudgedOrder, bought: Purchase): boolean {
+    const others = this.orders.filter(({ order_id: id }) => id !== order.order_id);
     const since = this.unclaimed.filter(
-      (other) =>
-        other.at > order.gone_at &&
-        this.isListed(other) &&
-        standing.some((one) => mayHaveBought(one, other)),
+      (one) =>
+        one.hashName === bought.hashName &&
+        one.at > order.gone_at &&
+        this.isListed(one) &&
+        others.some((other) => mayHaveBought(other, one)),
     );
-    const theirs = standing.reduce((sum, one) => {
+    const buyers = others.filter((other) => since.some((one) => mayHaveBought(other, one)));
+    if (!buyers.every(isCounted)) return false;
+    const theirs = buyers.reduce((sum, one) => {
       const isNew = one.first_seen_obs > order.gone_obs;
       return sum + (isNew ? (one.filled ?? 0) : this.countedAfter(order, one));
     }, 0);
-    const perhapsIts = since.filter((other) => mayBeOf(order, other));
+    const perhapsIts = since.filter((one) => mayBeOf(order, one));
     return perhapsIts.slice(0, Math.max(0, since.length - theirs)).includes(bought);
   }
 
