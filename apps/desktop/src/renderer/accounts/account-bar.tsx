@@ -115,9 +115,12 @@ function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElemen
   if (deltaX === 0) currentTarget.scrollLeft += deltaY;
 }
 
-/** After a first sign-in the button that began it is gone, so the new account takes the focus. */
+/**
+ * After a first sign-in the button that began it is gone, so the new account takes the focus. Where it is read
+ * late, the page has it by then.
+ */
 function welcome(tab: HTMLElement | null): void {
-  if (document.activeElement === document.body) tab?.focus();
+  if (document.activeElement?.matches('body, div[data-focus-home]')) tab?.focus();
 }
 
 interface AccountTabProps {

@@ -23,6 +23,7 @@ test('an account is added by keyboard alone, with password and code', async () =
   expect(await seriousFaults(page)).toEqual([]);
   await page.keyboard.type('ab-12 3');
   shell.answer({ 'accounts.list': () => [accountEntry('north')] });
+  shell.delay('accounts.list', 500);
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await page.waitForSelector('.account-tab:focus ::-p-text(north)');
