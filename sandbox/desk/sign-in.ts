@@ -13,33 +13,44 @@ export async function addAccount(page: Page): Promise<void> {
   await button?.evaluate((it) => (it as HTMLElement).click());
 }
 
-/**
- * Steam gives an attempt up after three minutes. By the tests' faster clock that is so soon that on a crowded
- * computer the first one may not be answered by then, while the engine loads Steam's libraries.
- */
-const EXPIRED = '[role=dialog] ::-p-text(The sign-in expired)';
+const FAILURE = '[role=dialog] [role=alert]';
 
-async function comesInTime(page: Page, selector: string): Promise<boolean> {
-  const found = await page.waitForSelector(`${selector}, ${EXPIRED}`);
-  return found?.evaluate((it, wanted) => it.matches(wanted), selector) ?? false;
+/** Waits for a state of the sign-in. Answers what the desk says instead, if it has failed. */
+async function failureBefore(page: Page, selector: string): Promise<string | null> {
+  const found = await page.waitForSelector(`${selector}, ${FAILURE}`);
+  return (
+    found?.evaluate((it, failure) => (it.matches(failure) ? it.textContent : null), FAILURE) ?? null
+  );
 }
 
 /** Signs an account of the sandbox in as a person does; who needs no code has the phone approve. */
-export async function signIn(page: Page, accountName: string, code?: string): Promise<void> {
+export async function signIn(
+  page: Page,
+  accountName: string,
+  code?: string,
+  isAgain = false,
+): Promise<void> {
   await addAccount(page);
   await page.waitForSelector('[role=dialog] input:focus');
   await page.keyboard.type(accountName);
   await page.keyboard.press('Tab');
   await page.keyboard.type(`${accountName}-password`);
   await page.keyboard.press('Enter');
-  if (code && (await comesInTime(page, '.guard-code:focus'))) {
+  let failure = code ? await failureBefore(page, '.guard-code:focus') : null;
+  if (code && failure === null) {
     await page.keyboard.type(code);
     await page.keyboard.press('Enter');
   }
-  if (await comesInTime(page, 'body:not(:has([role=dialog]))')) return;
+  failure ??= await failureBefore(page, 'body:not(:has([role=dialog]))');
+  if (failure === null) return;
+  // Steam gives an attempt up after three minutes. By the tests' faster clock that is so soon that a crowded
+  // computer may miss it, once.
+  if (isAgain || !failure.includes('The sign-in expired')) {
+    throw new Error(`${accountName} was not signed in: ${failure}`);
+  }
   await pressButton(page, 'Back to the accounts');
   await page.waitForSelector('[role=dialog]', { hidden: true });
-  await signIn(page, accountName, code);
+  await signIn(page, accountName, code, true);
 }
 
 /** Signs the member in, who opens the price snapshot and the curves, without a look at the window. */
