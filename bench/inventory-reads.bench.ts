@@ -113,11 +113,7 @@ for (const [name, request, barest] of pages) {
   const turnPage = async () => {
     cursor = await read(cursor);
   };
-  // Past the last page, a list begins anew.
-  const stayBehind = async () => {
-    while (cursor === null) await turnPage();
-  };
-  printLater('  a later page', await measure(turnPage, stayBehind, LATER_PAGES));
+  printLater('  a later page', await measure(turnPage, undefined, LATER_PAGES));
 }
 
 const groups = reads.bare.prepare(`

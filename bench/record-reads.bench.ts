@@ -114,7 +114,13 @@ for (const [name, command, barest] of lists) {
     cursor = await page(null);
   };
   printHeld('  the second page', await measure(turnPage, fromTheStart));
-  printLater('  a later page', await measure(turnPage, undefined, LATER_PAGES));
+  // Past the last page, a list begins anew.
+  const stayBehind = async () => {
+    if (cursor !== null) return;
+    await turnPage();
+    await turnPage();
+  };
+  printLater('  a later page', await measure(turnPage, stayBehind, LATER_PAGES));
 }
 
 const MEMBERS = `command_member AS m JOIN command AS c ON c.id = m.command_id
