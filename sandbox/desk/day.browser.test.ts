@@ -110,7 +110,7 @@ test("a trader's day, by presses alone, through a crash", async () => {
   await signIn(page, 'cora', 'K3STR');
   await signIn(page, 'finn');
   await openSection(page, 'Settings');
-  await press('.settings-page ::-p-text(CSFloat)');
+  await press('.settings-rail ::-p-text(CSFloat)');
   await typeOver(page, 'input[type=password]', csfloatKeyOf('finn'));
   await page.keyboard.press('Enter');
   await shows(page, '::-p-text(Replace key)');
