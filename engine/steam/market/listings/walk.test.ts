@@ -217,6 +217,7 @@ test('a wallet that cannot be read leaves the last one standing', async () => {
   Object.assign(market.account(accountId).wallet, { balanceCents: 777, marketMinimumCents: 3 });
   await read();
   web.arrange('market-wallet', 'limited', 3);
+  web.arrange('market-billing', 'down');
   expect(rig.database.observation(accountId, await read())).toMatchObject({
     complete: 0,
     error: 'Steam asked this computer to wait',
