@@ -1,4 +1,6 @@
 import { textOfAnswer } from '#shared/answer-bytes.ts';
+import { errorText } from '#shared/errors.ts';
+import { noteOddAnswer } from '#shared/venues/odd-answers.ts';
 import type { Clock } from './clock.ts';
 import { classifySendFailure, TransportFailure } from './executor/send-failures.ts';
 
@@ -63,6 +65,23 @@ export function openWeb(wire: Wire, clock: Clock): SendWeb {
       ended.abort();
     }
   };
+}
+
+/** Has an answer read that its venue gave as a good one. The log is told why that fails. */
+export function readAnswer<Value>(
+  source: string,
+  { status, body }: WebResponse,
+  read: () => Value,
+): Value {
+  try {
+    return read();
+  } catch (error) {
+    // What a text is that should have been JSON, the language tells by quoting it.
+    const fault = error instanceof SyntaxError ? 'it is no JSON' : errorText(error);
+    const isGood = status >= 200 && status < 300;
+    if (isGood) noteOddAnswer(source, fault, body.trimStart().startsWith('<'));
+    throw error;
+  }
 }
 
 /** Where an answer sends its reader, if anywhere. */

@@ -1,5 +1,6 @@
 import { fieldsOf, rowsOf } from '#engine/db/stored-json.ts';
-import { type Fields, isObject } from '#shared/json.ts';
+import type { Fields } from '#shared/json.ts';
+import { faultAt } from '#shared/venues/odd-answers.ts';
 import { countIn } from '#shared/venues/order-book.ts';
 import type {
   BuyOrderStatus,
@@ -31,6 +32,12 @@ const filledText = (value: unknown): string | undefined =>
 const numberOf = (value: unknown): number =>
   typeof value === 'number' || filledText(value) ? Number(value) : Number.NaN;
 
+/** A status that tells of a failure says enough. */
+function failure(words: string, { status, body }: JsonAnswer, ...field: string[]): Error {
+  const fault = isSuccess(status) ? `: ${faultAt(body, ...field)}` : '';
+  return new Error(`${words}: HTTP ${status}${fault}`);
+}
+
 /** Without one, the row would pass for an order that nobody has, and its own order for gone. */
 function idOf(value: unknown): string {
   const id = String(value ?? '');
@@ -38,16 +45,18 @@ function idOf(value: unknown): string {
   return id;
 }
 
-export function readListingsPage({ status, body }: JsonAnswer, start: number): MarketListingsPage {
-  const page = fieldsOf(body);
-  if (!isSuccess(status) || page.success !== true) {
-    throw new Error(`mylistings failed: HTTP ${status}`);
+export function readListingsPage(answer: JsonAnswer, start: number): MarketListingsPage {
+  const page = fieldsOf(answer.body);
+  if (!isSuccess(answer.status) || page.success !== true) {
+    throw failure('mylistings failed', answer, 'success');
   }
+  const totalCount = countIn(page.total_count);
+  // One that is missing must not pass for an empty market.
+  if (totalCount === null) throw failure('mylistings malformed', answer, 'total_count');
   return {
     success: true,
     start: Number(page.start ?? start),
-    // A total that is missing must not pass for an empty market.
-    totalCount: numberOf(page.total_count),
+    totalCount,
     listings: rowsOf(page.listings).map(listingOf),
     listingsOnHold: rowsOf(page.listings_on_hold).map(listingOf),
     listingsToConfirm: rowsOf(page.listings_to_confirm).map(listingOf),
@@ -89,14 +98,15 @@ function buyOrderOf(row: Fields): MarketBuyOrder {
   };
 }
 
-export function readHistoryPage({ status, body }: JsonAnswer, start: number): MarketHistoryPage {
-  const page = fieldsOf(body);
+export function readHistoryPage(answer: JsonAnswer, start: number): MarketHistoryPage {
+  const page = fieldsOf(answer.body);
   const { success, events } = page;
   const totalCount = countIn(page.total_count);
-  const succeeded = isSuccess(status) && (success === true || success === 1);
-  if (!succeeded || !Array.isArray(events) || totalCount === null) {
-    throw new Error(`myhistory failed or malformed: HTTP ${status}`);
-  }
+  const odd = (field: string) => failure('myhistory failed or malformed', answer, field);
+  const succeeded = isSuccess(answer.status) && (success === true || success === 1);
+  if (!succeeded) throw odd('success');
+  if (!Array.isArray(events)) throw odd('events');
+  if (totalCount === null) throw odd('total_count');
   return {
     success: true,
     start: Number(page.start ?? start),
@@ -111,9 +121,11 @@ function historyEventOf(event: Fields, page: Fields): MarketHistoryEvent {
   const nanoseconds = event.time_event_fraction ?? 0;
   const at = new Date(Number(seconds) * 1000 + Math.floor(Number(nanoseconds) / 1_000_000));
   const isTimed = typeof seconds === 'number' && seconds >= 0 && !Number.isNaN(at.getTime());
-  if (listingId === undefined || !Number.isInteger(eventType) || !isTimed) {
-    throw new Error('Malformed market history event');
-  }
+  const odd = (field: string) =>
+    new Error(`Malformed market history event: ${faultAt(event, field)}`);
+  if (listingId === undefined) throw odd('listingid');
+  if (!Number.isInteger(eventType)) throw odd('event_type');
+  if (!isTimed) throw odd('time_event');
   const purchaseId = typeof purchaseid === 'string' ? purchaseid : undefined;
   const listing = fieldsOf(page.listings)[listingId];
   const listed = fieldsOf(fieldsOf(listing).asset);
@@ -150,18 +162,20 @@ export class HistoryQueryRefused extends Error {
 const INVALID_PARAMETER = 8;
 
 export function readHistoryActionsPage(
-  { status, body }: JsonAnswer,
+  answer: JsonAnswer,
   start: number,
   count: number,
 ): MarketHistoryActionsPage {
+  const { status, body } = answer;
   const { eResult, bMore: more, rgEvents } = fieldsOf(fieldsOf(body).data);
   if (status === 400 && numberOf(eResult) === INVALID_PARAMETER) {
     throw new HistoryQueryRefused();
   }
   if (!isSuccess(status)) throw new Error(`QueryMyHistory failed: HTTP ${status}`);
-  if (numberOf(eResult) !== 1 || typeof more !== 'boolean' || !Array.isArray(rgEvents)) {
-    throw new Error(`QueryMyHistory malformed: HTTP ${status}`);
-  }
+  const odd = (field: string) => failure('QueryMyHistory malformed', answer, 'data', field);
+  if (numberOf(eResult) !== 1) throw odd('eResult');
+  if (typeof more !== 'boolean') throw odd('bMore');
+  if (!Array.isArray(rgEvents)) throw odd('rgEvents');
   return { start, count, more, events: rowsOf(rgEvents).map(historyActionOf) };
 }
 
@@ -171,9 +185,11 @@ function historyActionOf(event: Fields): MarketHistoryAction {
   const listedMs = countIn(event.time_listing);
   const listing = fieldsOf(event.listing);
   const listingId = filledText(listing.listingid);
-  if (listingId === undefined || !Number.isInteger(eventType) || atMs === null) {
-    throw new Error('QueryMyHistory malformed: an event without a listing, a type or a time');
-  }
+  const odd = (...field: string[]) =>
+    new Error(`QueryMyHistory malformed: an event whose ${faultAt(event, ...field)}`);
+  if (listingId === undefined) throw odd('listing', 'listingid');
+  if (!Number.isInteger(eventType)) throw odd('event_type');
+  if (atMs === null) throw odd('time_event');
   const listingUnits = numberOf(fieldsOf(listing.asset).original_amount);
   const hashName = filledText(fieldsOf(event.description).market_hash_name);
   return {
@@ -187,10 +203,10 @@ function historyActionOf(event: Fields): MarketHistoryAction {
   };
 }
 
-export function readBuyOrderStatus({ status, body }: JsonAnswer): BuyOrderStatus {
-  const order = fieldsOf(body);
-  if (!isSuccess(status) || Number(order.success) !== 1) {
-    throw new Error(`getbuyorderstatus failed: HTTP ${status}`);
+export function readBuyOrderStatus(answer: JsonAnswer): BuyOrderStatus {
+  const order = fieldsOf(answer.body);
+  if (!isSuccess(answer.status) || Number(order.success) !== 1) {
+    throw failure('getbuyorderstatus failed', answer, 'success');
   }
   return {
     active: Boolean(order.active),
@@ -201,9 +217,11 @@ export function readBuyOrderStatus({ status, body }: JsonAnswer): BuyOrderStatus
   };
 }
 
-export function readTradeFeeTaxRate({ status, body }: JsonAnswer): TradeFeeTaxRate {
-  const rate = numberOf(fieldsOf(body).tradefee_taxrate);
-  const isWhole = isObject(body) && 'tradefee_addtax' in body && Number.isFinite(rate);
-  if (!isSuccess(status) || !isWhole) throw new Error(`gettradefeetaxrate failed: HTTP ${status}`);
-  return { addTax: Boolean(Number(body.tradefee_addtax)), rate };
+export function readTradeFeeTaxRate(answer: JsonAnswer): TradeFeeTaxRate {
+  const { tradefee_addtax: addTax, tradefee_taxrate } = fieldsOf(answer.body);
+  const rate = numberOf(tradefee_taxrate);
+  const odd = (field: string) => failure('gettradefeetaxrate failed', answer, field);
+  if (!isSuccess(answer.status) || !Number.isFinite(rate)) throw odd('tradefee_taxrate');
+  if (addTax === undefined) throw odd('tradefee_addtax');
+  return { addTax: Boolean(Number(addTax)), rate };
 }

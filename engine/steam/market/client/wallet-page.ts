@@ -1,5 +1,4 @@
 import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
-import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { type Fields, isObject } from '#shared/json.ts';
 import { countIn } from '#shared/venues/order-book.ts';
 import type { MarketWallet } from '#shared/venues/steam-market.ts';
@@ -16,14 +15,16 @@ export type PriceSteps = Pick<
 const WALLET_INFO = /g_rgWalletInfo\s*=\s*(\{.*?\});/s;
 /** The older page names who is signed in. */
 const NAMES_ACCOUNT = /g_steamID\s*=\s*"\d+"/;
-const WITHOUT_WALLET = `market page says the account ${NO_WALLET}`;
 const SCRIPT = /<script\b([^>]*)>(.*?)<\/script>/gis;
 const WALLET_QUERY = 'CurrentUserWalletDetails';
 const SEARCH_DEPTH = 10;
 
-/** The wallet as the market's page tells it: the older page in a variable, the newer in its data. */
-export function readWalletPage(html: string): PageWallet {
-  if (isWithoutWallet(html) && NAMES_ACCOUNT.test(html)) throw new Error(WITHOUT_WALLET);
+/**
+ * The wallet as the market's page tells it: the older page in a variable, the newer in its data. Null for
+ * an account without one.
+ */
+export function readWalletPage(html: string): PageWallet | null {
+  if (isWithoutWallet(html) && NAMES_ACCOUNT.test(html)) return null;
   const assigned = WALLET_INFO.exec(html)?.[1];
   if (assigned !== undefined) return walletOfInfo(fieldsOf(JSON.parse(assigned)));
   for (const [, attributes = '', text] of html.matchAll(SCRIPT)) {
@@ -55,11 +56,11 @@ function walletOfInfo(info: Fields): PageWallet {
   return { ...wallet, ...priceStepsOf(info) };
 }
 
-function walletOfQuery({ status, data }: Fields): PageWallet {
+function walletOfQuery({ status, data }: Fields): PageWallet | null {
   if (status !== 'success' || !isObject(data)) {
     throw new Error('wallet query on the market page did not load');
   }
-  if (data.has_wallet === false) throw new Error(WITHOUT_WALLET);
+  if (data.has_wallet === false) return null;
   const balanceCents = countIn(data.balance);
   const delayedBalanceCents = countIn(data.delayed_balance ?? 0);
   const currency = countIn(data.currency_code);
