@@ -16,6 +16,11 @@ export function noteOddAnswer(source: string, fault: string, isPage = false): vo
   console.warn(line);
 }
 
+/** For who can't go on without a field. */
+export function oddAnswer(words: string, answer: unknown, ...path: PropertyKey[]): Error {
+  return new Error(`${words}: ${faultAt(answer, ...path)}`);
+}
+
 /** What is wrong with a field of an answer, as far as its kind tells. */
 export function faultAt(answer: unknown, ...path: PropertyKey[]): string {
   if (typeof answer !== 'object' || answer === null) return 'it is no JSON';

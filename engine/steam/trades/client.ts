@@ -3,7 +3,7 @@ import { answerOfFailure } from '#engine/kernel/executor/answers.ts';
 import { CameToNothing } from '#engine/kernel/executor/send-failures.ts';
 import type { TradePort, WebSession } from '#engine/kernel/ports.ts';
 import { SteamTurnedAway } from '#engine/kernel/steam-rests.ts';
-import { redirectTarget, type WebResponse } from '#engine/kernel/web.ts';
+import { readAnswer, redirectTarget, type WebResponse } from '#engine/kernel/web.ts';
 import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { accountIdFromSteamId64, steamId64FromAccountId } from '#shared/steam-id.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -55,14 +55,15 @@ export class TradeClient implements TradePort {
   async getMyTradeUrl(accountId: string): Promise<TradeUrl> {
     const { steamId64 } = await this.web.session(accountId);
     const path = `/profiles/${steamId64}/tradeoffers/privacy`;
-    const page = await this.readPage(accountId, path, 'Trade URL');
-    const links = page.replaceAll('&amp;', '&').matchAll(TRADE_URL);
-    for (const [, host, partnerAccountId = '', token = ''] of links) {
-      if (host === STEAM_MARKET_HOST && steamId64FromAccountId(partnerAccountId) === steamId64) {
-        return { partnerAccountId, steamId64, token };
+    return this.readPage(accountId, path, 'Trade URL', (page) => {
+      const links = page.replaceAll('&amp;', '&').matchAll(TRADE_URL);
+      for (const [, host, partnerAccountId = '', token = ''] of links) {
+        if (host === STEAM_MARKET_HOST && steamId64FromAccountId(partnerAccountId) === steamId64) {
+          return { partnerAccountId, steamId64, token };
+        }
       }
-    }
-    throw new Error('Trade URL is absent or belongs to another account');
+      throw new Error('Trade URL is absent or belongs to another account');
+    });
   }
 
   async getHoldDurations(
@@ -73,7 +74,8 @@ export class TradeClient implements TradePort {
     const partner = { steamid_target: partnerSteamId64, trade_offer_access_token: partnerToken };
     if (!this.asksPageForHolds) {
       try {
-        return readHoldDurations(await this.askApi(accountId, 'GetTradeHoldDurations/v1', partner));
+        const method = 'GetTradeHoldDurations/v1';
+        return await this.askApi(accountId, method, partner, readHoldDurations);
       } catch (error) {
         if (!(error instanceof Refused)) throw error;
         // Steam may answer this only to who has an API key.
@@ -81,7 +83,7 @@ export class TradeClient implements TradePort {
       }
     }
     const query = `partner=${accountIdFromSteamId64(partnerSteamId64)}&token=${partnerToken}`;
-    return readHoldsOfPage(await this.readPage(accountId, `/tradeoffer/new/?${query}`, 'Hold'));
+    return this.readPage(accountId, `/tradeoffer/new/?${query}`, 'Hold', readHoldsOfPage);
   }
 
   async getTradeInventoryPage(
@@ -97,20 +99,21 @@ export class TradeClient implements TradePort {
     });
     const context = part === 'free' ? CS2_CONTEXT_ID : CS2_PROTECTED_CONTEXT_ID;
     const path = `/inventory/${steamId64}/${CS2}/${context}?${query}`;
-    const page = await this.readPage(accountId, path, 'Trade inventory');
-    return readInventoryPage(parseJson(page), context, cursor);
+    return this.readPage(accountId, path, 'Trade inventory', (page) =>
+      readInventoryPage(parseJson(page), context, cursor),
+    );
   }
 
   async getTradeOffersPage(accountId: string, cursor = 0): Promise<TradeOffersPage> {
-    const body = await this.askApi(accountId, 'GetTradeOffers/v1', {
+    const asked = {
       get_sent_offers: '1',
       get_received_offers: '1',
       active_only: '0',
       get_descriptions: '1',
       language: 'english',
       cursor: String(cursor),
-    });
-    return readOffersPage(body);
+    };
+    return this.askApi(accountId, 'GetTradeOffers/v1', asked, readOffersPage);
   }
 
   async getTradeHistoryPage(
@@ -121,7 +124,7 @@ export class TradeClient implements TradePort {
       throw new Error(`maxTrades must be between 1 and ${MOST_TRADES_OF_A_PAGE}`);
     }
     const isFirstPage = afterTradeId === '' && afterTimeSeconds === 0;
-    const body = await this.askApi(accountId, 'GetTradeHistory/v1', {
+    const asked = {
       max_trades: String(maxTrades),
       ...(!isFirstPage && {
         start_after_time: String(afterTimeSeconds),
@@ -131,8 +134,10 @@ export class TradeClient implements TradePort {
       language: 'english',
       include_failed: '1',
       include_total: '1',
-    });
-    return readHistoryPage(body, isFirstPage);
+    };
+    return this.askApi(accountId, 'GetTradeHistory/v1', asked, (body) =>
+      readHistoryPage(body, isFirstPage),
+    );
   }
 
   async sendOffer(accountId: string, request: OfferRequest): Promise<MutationAnswer> {
@@ -206,7 +211,12 @@ export class TradeClient implements TradePort {
     }
   }
 
-  private async readPage(accountId: string, path: string, what: string): Promise<string> {
+  private async readPage<Value>(
+    accountId: string,
+    path: string,
+    what: string,
+    read: (page: string) => Value,
+  ): Promise<Value> {
     const from = '/my/tradeoffers/';
     const response = await this.web.read(accountId, (session) =>
       this.web.getPage(session, {
@@ -221,14 +231,16 @@ export class TradeClient implements TradePort {
         'Steam Community sent a trade read to sign-in; the web session was not accepted',
       );
     }
-    return bodyOf(response, `${what} read`);
+    const page = bodyOf(response, `${what} read`);
+    return readAnswer(`Steam (${what})`, response, () => read(page));
   }
 
-  private async askApi(
+  private async askApi<Value>(
     accountId: string,
     method: string,
     parameters: Record<string, string>,
-  ): Promise<unknown> {
+    read: (body: unknown) => Value,
+  ): Promise<Value> {
     const response = await this.web.read(accountId, (session) => {
       const query = new URLSearchParams({ access_token: accessTokenOf(session), ...parameters });
       return this.web
@@ -239,11 +251,15 @@ export class TradeClient implements TradePort {
         });
     });
     const body = bodyOf(response, method);
-    try {
-      return body.trim() === '' ? null : JSON.parse(body);
-    } catch {
-      throw new Error(`${method} returned a malformed body`);
-    }
+    return readAnswer(`Steam (${method})`, response, () => read(jsonOf(body, method)));
+  }
+}
+
+function jsonOf(body: string, method: string): unknown {
+  try {
+    return body.trim() === '' ? null : JSON.parse(body);
+  } catch {
+    throw new Error(`${method} returned a malformed body`);
   }
 }
 

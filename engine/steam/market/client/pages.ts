@@ -1,6 +1,6 @@
 import { fieldsOf, rowsOf } from '#engine/db/stored-json.ts';
 import type { Fields } from '#shared/json.ts';
-import { faultAt } from '#shared/venues/odd-answers.ts';
+import { faultAt, oddAnswer } from '#shared/venues/odd-answers.ts';
 import { countIn } from '#shared/venues/order-book.ts';
 import type {
   BuyOrderStatus,
@@ -121,8 +121,7 @@ function historyEventOf(event: Fields, page: Fields): MarketHistoryEvent {
   const nanoseconds = event.time_event_fraction ?? 0;
   const at = new Date(Number(seconds) * 1000 + Math.floor(Number(nanoseconds) / 1_000_000));
   const isTimed = typeof seconds === 'number' && seconds >= 0 && !Number.isNaN(at.getTime());
-  const odd = (field: string) =>
-    new Error(`Malformed market history event: ${faultAt(event, field)}`);
+  const odd = (field: string) => oddAnswer('Malformed market history event', event, field);
   if (listingId === undefined) throw odd('listingid');
   if (!Number.isInteger(eventType)) throw odd('event_type');
   if (!isTimed) throw odd('time_event');
@@ -185,8 +184,7 @@ function historyActionOf(event: Fields): MarketHistoryAction {
   const listedMs = countIn(event.time_listing);
   const listing = fieldsOf(event.listing);
   const listingId = filledText(listing.listingid);
-  const odd = (...field: string[]) =>
-    new Error(`QueryMyHistory malformed: an event whose ${faultAt(event, ...field)}`);
+  const odd = (...field: string[]) => oddAnswer('QueryMyHistory malformed', event, ...field);
   if (listingId === undefined) throw odd('listing', 'listingid');
   if (!Number.isInteger(eventType)) throw odd('event_type');
   if (atMs === null) throw odd('time_event');
