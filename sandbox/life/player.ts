@@ -60,6 +60,7 @@ export class Player {
       weapon && (() => void owner.sticker(weapon.id)),
       weapon && (() => void owner.name(weapon.id, dice.pick(['Lucky', 'not for sale', 'rent']))),
       unit && (() => void owner.name(unit.id, `Box ${dice.below(100)}`)),
+      () => void owner.takeReward(),
       item &&
         unit?.customName &&
         (() => {

@@ -13,6 +13,8 @@ export interface SteamAccount {
   guardCode: string;
   /** How many items the owner has made in the game: opened, crafted or changed. */
   itemsMade?: number;
+  /** How many weekly rewards he has chosen. */
+  rewardsTaken?: number;
   personaName: string;
   avatarHash: string;
   items: SteamItem[];

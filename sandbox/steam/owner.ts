@@ -2,6 +2,7 @@ import type { SteamAccount } from './accounts.ts';
 import { copyForCommunity } from './community.ts';
 import { retrieveItem, storeItem } from './game.ts';
 import { float, STORAGE_UNIT, type SteamItem, steamItem, uint32 } from './items.ts';
+import { takeReward } from './rewards.ts';
 import type { SteamWorld } from './world.ts';
 
 const FIRST_ID = 71_000_000_000;
@@ -64,6 +65,13 @@ export class Owner {
   fetch(itemId: string): Promise<void> {
     const { casketId } = this.item(itemId);
     return retrieveItem(this.world, this.account, casketId ?? '', itemId);
+  }
+
+  /** Chooses one of the week's rewards. Answers its id, which it had before. */
+  takeReward(): string {
+    const { id } = takeReward(this.account);
+    for (const game of this.world.coordinatorsOf(this.account)) game.tellChange(id);
+    return id;
   }
 
   /** Buys a storage unit, which has no name yet. */

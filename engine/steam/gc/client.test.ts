@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { isHiddenGcItem } from '#engine/db/holdings/keys.ts';
 import type { AuthPort, GcPort } from '#engine/kernel/ports.ts';
 import { idle, type ManualClock } from '#engine/kernel/testing/clock.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
@@ -42,6 +43,11 @@ beforeEach(() => {
 const after = <Value>(ms: number, answer: Promise<Value>) => answerAfter(clock, ms, answer);
 
 const connect = (ms = 10_000) => after(ms, gc.connect('anna', 30_000));
+/** Without the rewards and rentals that the game lists as well. */
+const ownedIds = async () => {
+  const { items } = await gc.getInventorySnapshot('anna');
+  return items.filter((item) => !isHiddenGcItem(item)).map(({ id }) => id);
+};
 const generation = () => gc.connectionStatus('anna').generation ?? Number.NaN;
 
 test('a name is written as the game reads it', () => {
@@ -68,9 +74,8 @@ test('the snapshot leaves out what lies in storage units, also after a look into
   const contents = await after(1000, gc.getCasketContents('anna', UNIT));
   expect(contents).toMatchObject({ completeness: 'complete', transport: 'wire', containsCount: 1 });
   const before = generation();
-  const { items, generation: seen } = await gc.getInventorySnapshot('anna');
-  expect(items.map(({ id }) => id)).toEqual([UNIT, RIFLE, CASE]);
-  expect(seen).toBe(before + 1);
+  expect(await ownedIds()).toEqual([UNIT, RIFLE, CASE]);
+  expect(generation()).toBe(before + 1);
   // The thousand items of a look are no news, for the look itself brings them.
   expect(gc.drainEvents('anna')).toEqual([]);
   expect(await gc.getCasketContents('anna', UNIT)).toMatchObject({ transport: 'cache' });
@@ -99,7 +104,7 @@ test('an inventory that never came is no empty one', async () => {
   world.behaviour.sendsInventory = true;
   world.account('anna').items = [];
   await connect();
-  expect((await gc.getInventorySnapshot('anna')).items).toEqual([]);
+  expect(await ownedIds()).toEqual([]);
 });
 
 test('what came out of storage just before the game started anew is not shown by the Community yet', async () => {
@@ -123,7 +128,7 @@ test('a game that starts anew without the inventory is not read from memory', as
 
   world.behaviour.sendsInventory = true;
   await connect();
-  expect((await gc.getInventorySnapshot('anna')).items.map(({ id }) => id)).toEqual([UNIT, CASE]);
+  expect(await ownedIds()).toEqual([UNIT, CASE]);
 });
 
 test('moves and names are told apart from what never happened', async () => {
@@ -194,7 +199,7 @@ test('a game coordinator that starts anew without a word is known to have done s
   expect(now.generation).toBeGreaterThan(before.generation ?? 0);
   // By this the account's watch sees that there is something to catch up with.
   expect(now.observedAt).not.toBe(before.observedAt);
-  expect((await gc.getInventorySnapshot('anna')).items).toHaveLength(2);
+  expect(await ownedIds()).toHaveLength(2);
 });
 
 test('a game that starts elsewhere takes the account, and its end gives it back', async () => {

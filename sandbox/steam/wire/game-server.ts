@@ -3,6 +3,7 @@ import { copyForCommunity } from '../community.ts';
 import { retrieveItem, showContents, storeItem, takeName } from '../game.ts';
 import { type SteamItem, sentItem } from '../items.ts';
 import type { Coordinator } from '../lines.ts';
+import { listedBesideOwned } from '../rewards.ts';
 import type { SteamWorld } from '../world.ts';
 import { type Header, pack, read, unpack, write } from './messages.ts';
 
@@ -127,7 +128,8 @@ export class GameServer implements Coordinator {
     const account = this.accountOfLine();
     // Who plays elsewhere holds the account's only session.
     if (!account || !this.isPlayed || account.playingElsewhere !== null) return;
-    const inventory = account.items.filter(({ casketId }) => casketId === null);
+    const held = account.items.filter(({ casketId }) => casketId === null);
+    const inventory = [...held, ...listedBesideOwned(account)];
     const { sendsInventory } = this.world.behaviour;
     this.isWelcome = true;
     this.tell(MESSAGE.welcome, welcome(sendsInventory ? inventory : null, account.items));
