@@ -1,6 +1,7 @@
 import { fieldsOf } from '#engine/db/stored-json.ts';
 import { type Fields, isObject } from '#shared/json.ts';
 import type { CsfloatMe } from '#shared/venues/csfloat.ts';
+import { faultAt, noteOddAnswer } from '#shared/venues/odd-answers.ts';
 import { isToldTime } from './records.ts';
 
 const csfloatSteamIdKeys = ['steam_id', 'steamid', 'steam_id64', 'steamid64', 'id'];
@@ -40,7 +41,10 @@ export function toCsfloatMe(answered: unknown): CsfloatMe | null {
   const steamId64 = [user, body]
     .flatMap((told) => csfloatSteamIdKeys.map((key) => told[key]))
     .find((id): id is string => typeof id === 'string' && /^\d{17}$/.test(id));
-  if (steamId64 === undefined) return null;
+  if (steamId64 === undefined) {
+    noteOddAnswer('CSFloat (me)', faultAt(answered, 'user', 'steam_id'));
+    return null;
+  }
   const cents = (key: string) => [user[key], body[key]].find(isCents) ?? null;
   const userId = [user.obfuscated_id, user.user_id].find(isText);
   const username = [user.username, user.steam_name, user.name].find(isText);

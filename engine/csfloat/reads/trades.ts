@@ -10,6 +10,7 @@ import type {
   CsfloatTrade,
   CsfloatTradeStanding,
 } from '#shared/venues/csfloat.ts';
+import { noteOddAnswer } from '#shared/venues/odd-answers.ts';
 import { isStill, unavailable } from '../connection.ts';
 import { recordRead } from './observed.ts';
 
@@ -184,6 +185,8 @@ function isOfShortListAlone(failure: CsfloatReadFailure): boolean {
 function problemOf(asked: KeyedConnection, { trades, count }: CsfloatStandings): string | null {
   if (count !== trades.length) return 'CSFloat open trades truncated';
   const isOpen = ({ state }: CsfloatTradeStanding) => state === 'queued' || state === 'pending';
+  if (!trades.every(isOpen))
+    noteOddAnswer('CSFloat (open trades)', 'trades.*.state is an odd word');
   const isWhole = trades.every((trade) => isOpen(trade) && isParty(asked, trade));
   return isWhole ? null : 'CSFloat trade coverage changed';
 }
