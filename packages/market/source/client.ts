@@ -4,6 +4,7 @@ import type { CurveVenue } from '#shared/answers/market-data.ts';
 import { errorText } from '#shared/errors.ts';
 import { CATALOGUE_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { parseJson } from '#shared/json.ts';
+import { noteOddAnswer } from '#shared/venues/odd-answers.ts';
 import {
   itemQuery,
   orderBookUrl,
@@ -79,11 +80,11 @@ export class MarketDataClient implements MarketSource {
   }
 
   book(name: string) {
-    return this.#read(orderBookUrl(name), parseOrderBook, this.#options.fetch, VISITOR);
+    return this.#readAsVisitor('order book', orderBookUrl(name), parseOrderBook);
   }
 
   history(name: string) {
-    return this.#read(priceHistoryUrl(name), parsePriceHistory, this.#options.fetch, VISITOR);
+    return this.#readAsVisitor('price history', priceHistoryUrl(name), parsePriceHistory);
   }
 
   fx() {
@@ -97,6 +98,15 @@ export class MarketDataClient implements MarketSource {
   prices({ bearer, etag }: { bearer: string; etag: string | null }) {
     const url = `${MEMBER_BASE}/steam/prices.json`;
     return this.#readAsMember(url, parsePriceDocument, bearer, etag, piecesOf);
+  }
+
+  async #readAsVisitor<Value>(what: string, url: string, parse: Parser<Value>) {
+    const answer = await this.#read(url, parse, this.#options.fetch, VISITOR);
+    const { status, parsed } = answer;
+    if (status === 200 && parsed.kind === 'unknown') {
+      noteOddAnswer(`Steam's market (${what})`, parsed.detail);
+    }
+    return answer;
   }
 
   #readAsMember<Value>(
