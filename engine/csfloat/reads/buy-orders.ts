@@ -3,7 +3,6 @@ import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { errorText } from '#shared/errors.ts';
 import type { CsfloatBuyOrder } from '#shared/venues/csfloat.ts';
-import { noteOddAnswer } from '#shared/venues/odd-answers.ts';
 import { csfloatReadReason, isStill } from '../connection.ts';
 import { recordRead } from './observed.ts';
 
@@ -56,7 +55,6 @@ export class CsfloatBuyOrdersReader {
       if (read.kind !== 'ok') return csfloatReadReason(read);
       if (!isStill(this.context, asked)) return 'connection-changed';
       const { orders, count } = read.value;
-      if (count === null) noteOddAnswer('CSFloat (buy orders)', 'count is missing or odd');
       if (count === null || count !== (walk.count ?? count)) return 'count-missing-or-changed';
       walk.count = count;
       const unseen = orders.filter(({ orderId }) => !walk.orders.has(orderId));

@@ -183,12 +183,16 @@ function isOfShortListAlone(failure: CsfloatReadFailure): boolean {
 }
 
 function problemOf(asked: KeyedConnection, { trades, count }: CsfloatStandings): string | null {
-  if (count !== trades.length) return 'CSFloat open trades truncated';
+  if (count !== trades.length) {
+    noteOddAnswer('CSFloat (open trades)', 'count is not how many it lists');
+    return 'CSFloat open trades truncated';
+  }
   const isOpen = ({ state }: CsfloatTradeStanding) => state === 'queued' || state === 'pending';
-  if (!trades.every(isOpen))
-    noteOddAnswer('CSFloat (open trades)', 'trades.*.state is an odd word');
-  const isWhole = trades.every((trade) => isOpen(trade) && isParty(asked, trade));
-  return isWhole ? null : 'CSFloat trade coverage changed';
+  const odd = trades.find((trade) => !isOpen(trade) || !isParty(asked, trade));
+  if (odd === undefined) return null;
+  const field = isOpen(odd) ? 'seller_id or buyer_id' : 'state';
+  noteOddAnswer('CSFloat (open trades)', `${field} is odd`);
+  return 'CSFloat trade coverage changed';
 }
 
 function isParty({ remote_steam_id }: KeyedConnection, trade: CsfloatTradeStanding): boolean {

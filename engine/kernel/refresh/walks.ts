@@ -3,6 +3,7 @@ import { latestOfRef } from '#engine/db/reads/surfaces.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
 import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { errorText } from '#shared/errors.ts';
+import { noteOddAnswer } from '#shared/venues/odd-answers.ts';
 import { isRateLimitText } from '../backoff.ts';
 import type { EngineContext } from '../context.ts';
 import { noteFault } from '../faults.ts';
@@ -25,6 +26,9 @@ interface WalkTerms {
   /** The walker is back, though those who wait are not answered yet. */
   ended: () => void;
 }
+
+/** So a walk calls answers that do not fit together. Behind it may stand what they said. */
+const MISFIT = /^(?!csfloat-)[a-z]+(-[a-z]+)+(?=:|$)/;
 
 type Walked = Extract<WalkResult, { kind: 'walked' }>;
 
@@ -114,6 +118,8 @@ export class Walks {
       this.breaker(scope).success();
       this.holds.forMissingWallet(scope);
     } else {
+      const misfit = MISFIT.exec(reason);
+      if (misfit) noteOddAnswer(scope.ref.surface, misfit[0]);
       if (restMs === undefined) this.breaker(scope).failure();
       this.holds.afterFailure(scope, tier, reason, retryAfterMs ?? restMs);
     }

@@ -53,6 +53,8 @@ export function readListingsPage(answer: JsonAnswer, start: number): MarketListi
   const totalCount = countIn(page.total_count);
   // One that is missing must not pass for an empty market.
   if (totalCount === null) throw failure('mylistings malformed', answer, 'total_count');
+  const isListed = Array.isArray(page.listings) || totalCount === 0;
+  if (!isListed) throw failure('mylistings malformed', answer, 'listings');
   return {
     success: true,
     start: Number(page.start ?? start),
