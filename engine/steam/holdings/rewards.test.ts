@@ -12,7 +12,8 @@ async function openCases() {
   const cases = ['101', '102'].map((id) => steamItem(id, FRACTURE_CASE));
   const { rig } = await openDesk({ anna: cases, ben: [] });
   const held = async () => {
-    const { rows } = await rig.ask({ type: 'inventory.page', accountIds: ['anna'] });
+    const page = await rig.ask({ type: 'inventory.page', accountIds: ['anna'] });
+    const rows = page.kind === 'page' ? page.rows : [];
     return rows.filter(({ defIndex }) => defIndex !== STORAGE_UNIT);
   };
   const heldIds = async () => (await held()).map(({ assetId }) => assetId).sort();
