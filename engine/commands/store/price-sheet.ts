@@ -4,6 +4,7 @@ import type { ObservationInput } from '#engine/db/reads/observations.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { errorText } from '#shared/errors.ts';
 import { currencyById } from '#shared/money/currencies.ts';
+import { noteOddAnswer } from '#shared/venues/odd-answers.ts';
 import { type PriceSheetAnswer, StoreSheetError } from '#shared/venues/steam-store.ts';
 
 type Found = Pick<ObservationInput, 'complete' | 'totalExpected' | 'error'>;
@@ -41,6 +42,12 @@ export async function syncPriceSheet(
   } catch (error) {
     const isUndecodable = error instanceof StoreSheetError;
     const text = isUndecodable ? `${error.stage}: ${error.message}` : errorText(error);
+    if (isUndecodable) {
+      const isShape = error.stage === 'shape';
+      // An entry is named by the item that it is about.
+      const fault = isShape ? error.message.replace(/entries\.[^.]+/, 'entries.*') : error.stage;
+      noteOddAnswer('CS2 (price sheet)', fault);
+    }
     observe({ complete: false, error: text }, (observationId) => {
       if (isUndecodable) store.markUnparseable(accountId, { observationId, observedAt: now() });
     });

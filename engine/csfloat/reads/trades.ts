@@ -168,6 +168,7 @@ export class CsfloatTradesReader {
       const apply = (id: number) => this.ledger.publishTrade(accountId, trade, id);
       return { observationId: recordRead(this.context, seen, apply), trade };
     }
+    if (read.kind === 'ok') noteOddAnswer('CSFloat (trade)', 'id, seller_id or buyer_id is odd');
     const isUnknown = read.kind === 'rejected' && read.reason === 'not-found';
     const error = isUnknown ? unknownTradeError : 'CSFloat trade unavailable';
     return { observationId: recordRead(this.context, { ...seen, error }), trade: null, isUnknown };

@@ -27,8 +27,11 @@ interface WalkTerms {
   ended: () => void;
 }
 
-/** So a walk calls answers that do not fit together. Behind it may stand what they said. */
-const MISFIT = /^(?!csfloat-)[a-z]+(-[a-z]+)+(?=:|$)/;
+/**
+ * So a walk calls answers that do not fit together, behind which may stand what they said, and so the
+ * record refuses what they lack.
+ */
+const MISFIT = /^(?!csfloat-)[a-z]+(-[a-z]+)+(?=:|$)|^[A-Z ]+ constraint failed: [\w.]+$/;
 
 type Walked = Extract<WalkResult, { kind: 'walked' }>;
 

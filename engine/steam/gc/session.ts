@@ -1,4 +1,5 @@
 import type { Clock } from '#engine/kernel/clock.ts';
+import { noteOddAnswer } from '#shared/venues/odd-answers.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import type {
   CoordinatorClient,
@@ -255,6 +256,7 @@ export class GcSession {
   private arrive(): void {
     const { inventory } = this.client;
     if (!inventory) {
+      noteOddAnswer('CS2 (welcome)', 'the inventory is missing');
       // From here on the library passes over all news of items: what is known here would go stale.
       const error = new Error('it did not send the inventory');
       if (this.connected) this.standing.unreachable(error);

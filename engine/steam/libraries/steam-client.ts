@@ -1,6 +1,7 @@
 import type { EventEmitter } from 'node:events';
 import type { Clock } from '#engine/kernel/clock.ts';
 import { errorText } from '#shared/errors.ts';
+import { noteOddAnswer } from '#shared/venues/odd-answers.ts';
 import { within } from '../pending.ts';
 import { loadLibrary } from './load-library.ts';
 import { tokenRefusal } from './tokens.ts';
@@ -129,7 +130,8 @@ function mendedSteamUser() {
       try {
         super._handleMessage(...message);
       } catch (error) {
-        console.error('A message from Steam could not be handled:', errorText(error));
+        const [{ msg }] = message as [{ msg: number }];
+        noteOddAnswer(`Steam (message ${msg})`, errorText(error).replace(/\d+/g, '…'));
       }
     }
 

@@ -3,6 +3,7 @@ import type { Checkout, InGameStorePort } from '#engine/kernel/ports.ts';
 import type { CheckoutOutcome } from '#shared/engine-process.ts';
 import { errorText } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { noteOddAnswer } from '#shared/venues/odd-answers.ts';
 import type {
   PriceSheetAnswer,
   StoreAnswer,
@@ -71,6 +72,7 @@ export class InGameStoreClient implements InGameStorePort {
     if (knownVersion > 0 && version === knownVersion) {
       return { kind: 'not-modified', version, currency, observedAt };
     }
+    if (result === RESULT_OK) noteOddAnswer('CS2 (price sheet)', 'the sheet is missing');
     throw new Error(`StoreGetUserData answered ${resultName(result)} with no price sheet`);
   }
 
