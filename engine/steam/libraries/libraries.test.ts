@@ -74,13 +74,13 @@ test('a kind of Steam Guard has the number that Steam gives it', () => {
 });
 
 test('a message that makes no sense costs no more than itself', () => {
-  const complaints = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const complaints = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const steam = openSteamClient(new SystemClock()) as unknown as {
     _handleMessage(header: object, body: Buffer): void;
   };
   const logonAnswer = { msg: 751, targetJobID: '1', sourceJobID: '1' };
   steam._handleMessage(logonAnswer, Buffer.from('ffff', 'hex'));
-  expect(complaints).toHaveBeenCalledOnce();
+  expect(complaints.mock.calls).toEqual([[expect.stringContaining('Steam (message 751)')]]);
   complaints.mockRestore();
 });
 
