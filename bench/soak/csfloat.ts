@@ -55,7 +55,11 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
     items.push(...Array.from({ length: 40 }, (_, at) => newRifle(at < 10 ? null : unit?.id)));
     venue.account(accountName).balanceCents = 100_000_000;
   }
-  Object.assign(venue.account(state.accounts[0]?.accountName ?? ''), { acceptsTogether: false });
+  for (const [at, { accountName }] of state.accounts.entries())
+    Object.assign(venue.account(accountName), {
+      acceptsTogether: at > 0,
+      buyersUseExtension: at % 2 === 1,
+    });
 
   const ledger = () => new CsfloatLedger(rig.database);
   const list = (accountId: string, localIds: readonly string[]) => {
@@ -265,7 +269,7 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
       }),
       answerDelivery: onSale(8, answerOffers),
       buyerLeaves: onSale(2, (accountId, sale) => void changeMind(accountId, sale)),
-      // Some sellers send with CSFloat's own app.
+      // Some sellers send with CSFloat's own app, and some on Steam, of which nobody tells CSFloat.
       sentElsewhere: move(2, (accountId) => {
         const { items } = steam.account(accountId);
         const isFree = (sale: Trade) =>
@@ -275,7 +279,12 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
           (sale) => !sale.verify_sale_at && !sale.wait_for_cancel_ping && isFree(sale),
         );
         const [first, ...others] = free.map(({ id }) => id).slice(0, 1 + Math.floor(random() * 3));
-        if (first) venue.deliver(accountId, first, ...others);
+        if (!first) return;
+        if (random() < 0.7) venue.deliver(accountId, first, ...others);
+        else {
+          const { buyer_id: to, contract } = venue.accept(accountId, first);
+          trades.send({ from: accountId, to, gives: [contract.item.asset_id] });
+        }
       }),
       saleEnds: onSale(1, (accountId, sale) => venue.endSale(accountId, sale.id)),
       cannotDeliver: onSale(1, (accountId, sale) => {

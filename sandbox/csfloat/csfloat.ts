@@ -201,11 +201,13 @@ export class SimulatedCsfloat {
       if (isLate) end(account, trade, 'cancelled');
       return;
     }
-    // An item that has reached its buyer is noticed even when nobody told of the offer.
-    const offers = this.offersOf(accountName, trade);
-    const offer =
-      offers.find(({ state }) => state === OFFER.accepted) ??
-      offers.find(({ id }) => id === trade.steam_offer.id);
+    // CSFloat sees no offer by itself. Of one that nobody has told it of, it lets the buyer not even say that
+    // he has the item ("missing steam offer ID").
+    const told = this.offersOf(accountName, trade).filter(
+      ({ id, isDelivered }) =>
+        id === trade.steam_offer.id || (account.buyersUseExtension && isDelivered),
+    );
+    const offer = told.find(({ state }) => state === OFFER.accepted) ?? told.at(-1);
     if (offer) Object.assign(trade.steam_offer, { id: offer.id, state: offer.state });
     if (offer?.state === OFFER.accepted) trade.verify_sale_at ??= this.after(VERIFIED_AFTER_MS);
     const isForgotten =

@@ -64,6 +64,8 @@ export interface CsfloatAccount {
   isIdentified: boolean;
   /** Some accounts' sales can be accepted only one by one. */
   acceptsTogether: boolean;
+  /** Who buys from it has CSFloat's extension, which tells of the offers that reach him. */
+  buyersUseExtension: boolean;
   /** What CSFloat last saw of the Steam inventory. */
   copy: { items: ToldItem[]; takenAtMs: number } | null;
   /** How old that copy may grow before CSFloat looks again. */
@@ -109,6 +111,7 @@ export function csfloatAccount(accountName: string): CsfloatAccount {
     suspendedUntil: null,
     isIdentified: true,
     acceptsTogether: true,
+    buyersUseExtension: false,
     copy: null,
     copyMaxAgeMs: 5 * MINUTE_MS,
     contracts: [],

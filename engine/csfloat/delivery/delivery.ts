@@ -30,6 +30,7 @@ import { conclude, isOfferOut, settleCancels, wayBack } from './ending.ts';
 import {
   awaitSeller,
   followGivenUp,
+  followNotice,
   followOffer,
   followSignIn,
   followUnheardSend,
@@ -37,7 +38,7 @@ import {
 } from './following.ts';
 import { Delivery } from './hops.ts';
 import { endOfSale, readSale, type Sale } from './sale.ts';
-import { deliverPending } from './sending.ts';
+import { deliverPending, tellOfOffer } from './sending.ts';
 
 const deliveryEvidenceSurfaces: readonly Surface[] = [
   'csfloat-account-status',
@@ -148,7 +149,7 @@ export class CsfloatDeliveryService {
       return;
     }
     if (state === 'queued') await acceptAlone(delivery, sale);
-    else if (state === 'pending') await deliverPending(delivery, sale, repeated);
+    else if (state === 'pending') await deliverPending(delivery, sale);
     else throw new Error(`CSFloat trade state ${state} needs review`);
     endStopped(this.context, delivery.accountId, ['CSFLOAT_DELIVER']);
   }
@@ -248,7 +249,8 @@ export class CsfloatDeliveryService {
     for (const delivery of this.open(accountId)) {
       const unfinished = delivery.unfinished();
       if (unfinished === undefined || this.passes.stopped) continue;
-      const lastMs = this.repeatedAtMs.get(delivery.commandId) ?? 0;
+      const { hop } = unfinished;
+      const lastMs = this.repeatedAtMs.get(hop.id) ?? 0;
       const isOver = isTimeYet(lastMs, REPEATS_EVERY_MS, nowMsOf(context));
       const restsUntilMs = isOver ? 0 : lastMs + REPEATS_EVERY_MS;
       const dueAtMs = Math.max(unfinished.atMs, restsUntilMs);
@@ -258,7 +260,7 @@ export class CsfloatDeliveryService {
       }
       // The account's next sign-in brings the next pass.
       if (!(await isSignedIn(this.context, accountId))) return NEVER;
-      this.repeatedAtMs.set(delivery.commandId, nowMsOf(context));
+      this.repeatedAtMs.set(hop.id, nowMsOf(context));
       await this.undisturbed(delivery, () => this.repeat(delivery));
       wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + REPEATS_EVERY_MS);
     }
@@ -272,6 +274,11 @@ export class CsfloatDeliveryService {
     const { hop } = unfinished;
     if (unfinished.isToLookFor) {
       if (await this.review(delivery)) await followUnheardSend(delivery);
+    } else if (hop.kind === 'CSFLOAT_NOTIFY') {
+      // Whatever keeps CSFloat from hearing it, it is told again, and the seller only waits for his buyer.
+      const { steps, now } = this.context;
+      const leave = (error: unknown) => steps.update(hop.id, { reason: errorText(error) }, now());
+      await this.tellOfOffer(delivery).catch(leave);
     } else if (hop.kind !== 'CSFLOAT_CANNOT_DELIVER') await this.step(delivery, hop);
     else if (delivery.action(hop.kind)?.state !== 'AWAITING_OBSERVATION')
       await this.declare(delivery);
@@ -296,6 +303,7 @@ export class CsfloatDeliveryService {
       if (takeBack === null) {
         followAcceptance(delivery);
         followOffer(delivery);
+        followNotice(delivery);
         followGivenUp(delivery);
         await followSignIn(delivery);
         continue;
@@ -346,6 +354,11 @@ export class CsfloatDeliveryService {
 
   private undisturbed(delivery: Delivery, work: () => Promise<void>): Promise<void> {
     return this.context.locks.run(delivery.accountId, () => blocking(delivery, work));
+  }
+
+  private async tellOfOffer(delivery: Delivery): Promise<void> {
+    const sale = await this.review(delivery);
+    if (sale?.trade.state === 'pending') await tellOfOffer(delivery, sale);
   }
 
   private open(accountId: string): Delivery[] {

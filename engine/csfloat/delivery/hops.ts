@@ -9,6 +9,7 @@ import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { resendPlanOf } from '#engine/db/work/resend.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import { maskSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import {
@@ -33,6 +34,9 @@ interface DeliveryTerms extends Admitted {
 
 /** What a seller presses for. The rest follows from that. */
 export const STEPS_OF_PRESSES: readonly StepKind[] = ['CSFLOAT_ACCEPT', 'CSFLOAT_SEND'];
+
+/** To tell it twice does no harm. */
+const TELLS_CSFLOAT_AGAIN_MS = 5 * 60_000;
 
 /** The hops of one sale's delivery. It keeps no state: every question goes to the record. */
 export class Delivery {
@@ -143,9 +147,9 @@ export class Delivery {
   }
 
   /**
-   * What goes on without a press, and from when: the step of an earlier press, and a declaration or an
-   * offer that was never answered. The last is only looked for. While a declaration is open, no other step
-   * can be taken.
+   * What goes on without a press, and from when: the step of an earlier press, what CSFloat is still to hear
+   * of an offer, and a declaration or an offer that was never answered. The last is only looked for. While a
+   * declaration is open, no other step can be taken.
    */
   unfinished(): { hop: StepRow; atMs: number; isToLookFor?: true } | undefined {
     const { database } = this.context;
@@ -153,7 +157,9 @@ export class Delivery {
     for (const hop of declaration ? [declaration] : this.hops()) {
       const isWanted =
         !this.isStopped() && !(STEPS_OF_PRESSES.includes(hop.kind) && this.isGivenUp());
-      const atMs = isWanted ? this.stepGoesOnAtMs(hop) : null;
+      const isNotice = hop.kind === 'CSFLOAT_NOTIFY';
+      const goesOnAtMs = isWanted ? this.stepGoesOnAtMs(hop) : null;
+      const atMs = isNotice ? this.noticeGoesOnAtMs(hop) : goesOnAtMs;
       if (atMs !== null) return { hop, atMs };
       const action = actionOf(this.context, hop);
       if (!action) continue;
@@ -168,6 +174,17 @@ export class Delivery {
       }
     }
     return undefined;
+  }
+
+  /** CSFloat has to hear of an offer that is out, also once its seller has stopped the delivery. */
+  private noticeGoesOnAtMs(hop: StepRow): number | null {
+    if (hop.state === 'DONE' || hop.state === 'STOPPED') return null;
+    const { context } = this;
+    const action = actionOf(context, hop);
+    const putOffMs = (action && putOffUntilMs(context, action)) ?? 0;
+    const isNew = hop.state === 'QUEUED' && hop.reason === null;
+    if (isNew || isTimeYet(hop.updated_at, TELLS_CSFLOAT_AGAIN_MS, context.now())) return putOffMs;
+    return Math.max(putOffMs, Date.parse(hop.updated_at) + TELLS_CSFLOAT_AGAIN_MS);
   }
 
   private stepGoesOnAtMs(hop: StepRow): number | null {

@@ -1,6 +1,5 @@
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { wouldShowChange } from '#engine/db/work/evidence.ts';
-import type { StepRow } from '#engine/db/work/steps.ts';
 import { isSignedIn } from '#engine/kernel/signed-in.ts';
 import { BUYER_LEAVES_REASON } from '#shared/answers/work.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
@@ -21,15 +20,8 @@ import {
 const SEND = 'CSFLOAT_SEND';
 const NOTIFY = 'CSFLOAT_NOTIFY';
 
-/**
- * One step for a sale that was accepted: find the offer and tell CSFloat of it, or send one. With `repeated`,
- * the hop of an earlier press, nothing that goes beyond it.
- */
-export async function deliverPending(
-  delivery: Delivery,
-  sale: Sale,
-  repeated?: StepRow,
-): Promise<void> {
+/** One step for a sale that was accepted: find the offer and tell CSFloat of it, or send one. */
+export async function deliverPending(delivery: Delivery, sale: Sale): Promise<void> {
   delivery.finish('CSFLOAT_ACCEPT', sale.read);
   if (delivery.isWaitingOut(SEND)) return;
   // An offer that the seller has made elsewhere is followed by this hop too.
@@ -39,14 +31,19 @@ export async function deliverPending(
   if (look.kind !== 'found' || look.offers.length > 1) return;
   const [offer] = look.offers;
   if (isDead(offer)) {
-    // Nobody need hear of it any more, and the next one waits for a press.
-    if (repeated?.kind === NOTIFY) return delivery.finish(NOTIFY, sale.read);
     requireWanted(delivery);
     if (hasEndedForAnother(delivery, offer)) return sendOffer(delivery, sale, true);
     throw new Error(endedOfferText(delivery, offer));
   }
-  if (sale.trade.offerId === offer.offer_id) delivery.finish(NOTIFY, sale.read);
-  else await notify(delivery, sale, offer.offer_id);
+  await tell(delivery, sale, offer.offer_id);
+}
+
+/** Has CSFloat hear of the offer that is out. Where none is, the next one waits for a press. */
+export async function tellOfOffer(delivery: Delivery, sale: Sale): Promise<void> {
+  const look = await settleSend(delivery);
+  if (look.kind === 'unread' || look.kind === 'unresolved') return;
+  if (look.kind !== 'found' || isDead(look.offers[0])) delivery.finish(NOTIFY, sale.read);
+  else if (look.offers.length === 1) await tell(delivery, sale, look.offers[0].offer_id);
 }
 
 function requireWanted(delivery: Delivery): void {
@@ -126,7 +123,8 @@ async function sendOffer(delivery: Delivery, sale: Sale, isAnew = false): Promis
 }
 
 /** Telling CSFloat twice does no harm, so it is told on every press until its trade names the offer. */
-async function notify(delivery: Delivery, sale: Sale, offerId: string): Promise<void> {
+async function tell(delivery: Delivery, sale: Sale, offerId: string): Promise<void> {
+  if (sale.trade.offerId === offerId) return delivery.finish(NOTIFY, sale.read);
   const { context, accountId } = delivery;
   const { database, ports, now } = context;
   const told = delivery.action(NOTIFY);
