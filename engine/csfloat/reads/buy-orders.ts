@@ -54,7 +54,10 @@ export class CsfloatBuyOrdersReader {
       walk.pages += 1;
       if (read.kind !== 'ok') return csfloatReadReason(read);
       if (!isStill(this.context, asked)) return 'connection-changed';
-      const { orders, count } = read.value;
+      const { orders } = read.value;
+      // Who has no order may be told no count.
+      const isNew = orders.length === 0 && !this.ledger.hasOrders(account_id, 'BUY');
+      const count = read.value.count ?? (isNew ? 0 : null);
       if (count === null || count !== (walk.count ?? count)) return 'count-missing-or-changed';
       walk.count = count;
       const unseen = orders.filter(({ orderId }) => !walk.orders.has(orderId));

@@ -29,7 +29,7 @@ import {
 } from './listings.ts';
 import { holdPartner, noteOwnHold, ownHoldRefusal, saleThatMetHold } from './own-hold.ts';
 import {
-  hasListings,
+  hasOrders,
   observeHiddenStall,
   observeStall,
   publishContract,
@@ -58,7 +58,7 @@ export class CsfloatLedger extends RecordStore {
   readonly recordAnswer = on(this.record, recordAnswer);
   readonly publishContract = on(this.record, publishContract);
   readonly observeStall = on(this.record, observeStall);
-  readonly hasListings = on(this.record, hasListings);
+  readonly hasOrders = on(this.record, hasOrders);
   readonly observeHiddenStall = on(this.record, observeHiddenStall);
   readonly observeBuyOrders = on(this.record, observeBuyOrders);
   readonly publishTrade = on(this.record, publishTrade);

@@ -274,14 +274,18 @@ export function observeStall(
   record.transaction(() => writeNews(record, accountId, inSight, fold));
 }
 
-const HAS_LISTINGS = sql`
+const HAS_ORDERS = sql`
   SELECT 1 FROM venue_order INDEXED BY order_state_page
-  WHERE account_id = ? AND state = 'OPEN' AND venue = 'csfloat' AND side = 'SELL' LIMIT 1
+  WHERE account_id = ? AND state = 'OPEN' AND venue = 'csfloat' AND side = ? LIMIT 1
 `;
 
-/** Whether anything stands in the stall, as far as is known. */
-export function hasListings(record: RecordConnection, accountId: string): boolean {
-  return record.statement(HAS_LISTINGS).get(accountId) !== undefined;
+/** Whether anything stands in the stall, or in the book of buy orders, as far as is known. */
+export function hasOrders(
+  record: RecordConnection,
+  accountId: string,
+  side: 'SELL' | 'BUY',
+): boolean {
+  return record.statement(HAS_ORDERS).get(accountId, side) !== undefined;
 }
 
 const STILL_LISTED = sql`
