@@ -81,6 +81,11 @@ describe.runIf(process.platform === 'linux')('a browser that shows no window', (
       'Have its administrator allow it, or install another browser.',
     ],
     ['the display', says('Missing X server or $DISPLAY'), 'from your own graphical session.'],
+    [
+      'the display among much else',
+      says(`Missing X server or $DISPLAY\n${'The bus is not there. '.repeat(100)}`),
+      'from your own graphical session.',
+    ],
     ['its snap', 'exit 1 # exec /snap/bin/chromium', 'Install Google Chrome or Microsoft Edge'],
   ])('names %s where that is why', async (_cause, chromium, help) => {
     const { opening } = await openWith({ chromium });
