@@ -79,6 +79,9 @@ export function inventoryPage(
   const descriptions = new Descriptions(trades.nowMs(), Number, true);
   const contextid = areProtected ? '16' : '2';
   const assets = shown.map((item) => ({ ...descriptions.asset(item), contextid }));
+  // Now and then Steam leaves one out for a moment.
+  const moment = Math.floor(trades.nowMs() / 10_000);
+  if (moment % 30 === 17) descriptions.forget(shown[moment % shown.length]?.id ?? '');
   return {
     ...unlessEmpty('assets', assets),
     ...descriptions.listed,
