@@ -236,6 +236,12 @@ test.each<[string, Call, WebFault | WireResponse, string]>([
   ['market-wallet', wallet, ODD_ANSWERS.login, 'wallet market page failed: HTTP 302'],
   ['market-wallet', wallet, page('<html></html>'), 'wallet info missing'],
   ['market-wallet', wallet, page('g_rgWalletInfo = {"success":false};'), 'wallet info missing'],
+  [
+    'market-wallet',
+    wallet,
+    page('g_steamID = "7"; g_rgWalletInfo = {"wallet};'),
+    'wallet info missing',
+  ],
   ['market-wallet', wallet, walletQuery({ status: 'pending' }), 'did not load'],
   ['market-wallet', wallet, loaded({ has_wallet: false }), 'has no Steam wallet'],
   ['market-wallet', wallet, loaded({ balance: '5', currency_code: '0' }), 'is malformed'],

@@ -26,7 +26,7 @@ const SEARCH_DEPTH = 10;
 export function readWalletPage(html: string): PageWallet | null {
   if (isWithoutWallet(html) && NAMES_ACCOUNT.test(html)) return null;
   const assigned = WALLET_INFO.exec(html)?.[1];
-  if (assigned !== undefined) return walletOfInfo(fieldsOf(JSON.parse(assigned)));
+  if (assigned !== undefined) return walletOfInfo(fieldsOf(parseJson(assigned)));
   for (const [, attributes = '', text] of html.matchAll(SCRIPT)) {
     const query = attributes.includes('type="application/json"') && walletQueryIn(text, 0);
     if (query) return walletOfQuery(fieldsOf(query.state));
@@ -40,8 +40,8 @@ export function isVisitorsPage(html: string): boolean {
 }
 
 function isWithoutWallet(html: string): boolean {
-  const assigned = WALLET_INFO.exec(html)?.[1];
-  return assigned !== undefined && fieldsOf(parseJson(assigned)).wallet_balance === undefined;
+  const info = parseJson(WALLET_INFO.exec(html)?.[1]);
+  return isObject(info) && info.wallet_balance === undefined;
 }
 
 function walletOfInfo(info: Fields): PageWallet {
