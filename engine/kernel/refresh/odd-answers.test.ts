@@ -52,7 +52,7 @@ test.each([
   ],
   [
     'csfloat-orders',
-    json({ orders: [] }),
+    json({ orders: [{ id: SECRET, market_hash_name: SECRET, price: 3, qty: 1 }] }),
     'An answer of csfloat-buy-orders could not be read: count-missing-or-changed',
   ],
 ])('once an hour the log says what is odd with the answer of %s', async (route, answer, line) => {
