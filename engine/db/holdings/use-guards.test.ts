@@ -273,7 +273,9 @@ test('promises wait for fresh reads of CSFloat', () => {
   look('csfloat-trades');
   expect(refusal('steam-list')).toBeNull();
   record.clock.forward(300_001);
-  expect(refusal('transfer')).toBe('Refresh CSFloat listings before using this item');
+  expect(refusal('csfloat-list')).toBe('Refresh CSFloat listings before using this item');
+  // What CSFloat has sold it offers nobody else.
+  expect(refusal('transfer')).toBe('Refresh CSFloat sales before using this item');
   expect(refusal('account-transfer')).toBeNull();
 });
 

@@ -268,8 +268,10 @@ export function staleCsfloatRead(
   if (!promises.includes(use) || !connected || hasLeftCsfloat(record, connected)) return null;
   const isOnSteam = use === 'steam-list' || use === 'steam-relist';
   if (isOnSteam && !marketplaceProtection(record).preventDuplicates) return null;
+  // What CSFloat has sold it offers nobody else, and its buyer must not wait for a look at the stall.
+  const isSold = use === 'transfer';
   const surface = (['csfloat-stall', 'csfloat-trades'] as const).find(
-    (one) => !fresh(record, accountId, one, now),
+    (one) => !(isSold && one === 'csfloat-stall') && !fresh(record, accountId, one, now),
   );
   if (surface === undefined) {
     if (!isOnSteam || !isStallUnseen(record, accountId)) return null;
