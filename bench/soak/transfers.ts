@@ -3,7 +3,7 @@ import { TransferBatches } from '#engine/db/trades/transfer-batches.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
 import type { SteamAccount } from '#sandbox/steam/accounts.ts';
 import { float, isFreeItem, STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
-import { isLive, movesOf, OFFER, TRADE } from '#sandbox/steam/trades/state.ts';
+import { isLive, movesOf, OFFER, OTHER_GOODS, TRADE } from '#sandbox/steam/trades/state.ts';
 import { STRANGER } from '#sandbox/steam/trades/trades.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
 import type { Area } from './area.ts';
@@ -143,7 +143,8 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
           const asks = freeItemsOf(account)
             .filter(({ casketId }) => casketId === null && random() < 0.2)
             .map(({ id }) => id);
-          if (asks.length > 0) trades.send({ from: STRANGER, to: account.accountName, asks });
+          const terms = { from: STRANGER, to: account.accountName, asks, adds: OTHER_GOODS };
+          if (asks.length > 0) trades.send(terms);
         },
       },
     },

@@ -4,7 +4,7 @@ import { Dice } from '../dice.ts';
 import { floatOf, isFreeItem, type SteamItem } from '../steam/items.ts';
 import { itemNamed, marketNameOf } from '../steam/market/names.ts';
 import type { Listing } from '../steam/market/state.ts';
-import type { Offer } from '../steam/trades/state.ts';
+import { type Offer, OTHER_GOODS } from '../steam/trades/state.ts';
 import { SandboxWorld, type WorldState } from '../world.ts';
 import { LIVES, type Life, PARTNERS } from './lives.ts';
 import { bestPrice, csfloatValue, statedFor } from './values.ts';
@@ -129,7 +129,7 @@ class PastTrader {
     trades.confirm(offer.id);
   }
 
-  /** Somebody offers what the trader deals in, for something that is worth a little less. */
+  /** Somebody offers what the trader deals in, and trifles, for something that is worth a little less. */
   private offerFromPartner(message = ''): Offer | undefined {
     const given = this.dice.pick(this.life.deals);
     const worth = this.worthOf(given);
@@ -142,6 +142,7 @@ class PastTrader {
       to: this.name,
       gives: [itemNamed(String(71_000_000_000 + this.dice.below(1e9)), given)],
       asks: [asked.id],
+      adds: OTHER_GOODS.slice(worth % (OTHER_GOODS.length + 1)),
       message,
     });
   }

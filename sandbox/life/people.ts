@@ -1,5 +1,5 @@
 import { isFreeItem } from '../steam/items.ts';
-import { OFFER, type Offer } from '../steam/trades/state.ts';
+import { OFFER, type Offer, OTHER_GOODS } from '../steam/trades/state.ts';
 import type { SandboxWorld } from '../world.ts';
 import { PARTNERS } from './lives.ts';
 import { bestPrice, csfloatValue } from './values.ts';
@@ -7,7 +7,7 @@ import { bestPrice, csfloatValue } from './values.ts';
 const LOOK_EVERY_MS = 3000;
 /** Somebody takes a fair price at one look in four. */
 const EAGERNESS = 0.25;
-/** About once in ten minutes somebody asks a trader for items and gives nothing for them. */
+/** About once in ten minutes somebody asks a trader for items and gives nothing of worth for them. */
 const IMPUDENCE = 1 / 200;
 const MOST_UNANSWERED_WISHES = 20;
 
@@ -100,7 +100,8 @@ class People {
     const asks = free.slice(start, start + 3).map(({ id }) => id);
     const from = PARTNERS[start % PARTNERS.length];
     if (from === undefined || asks.length === 0 || wishes.length >= MOST_UNANSWERED_WISHES) return;
-    trades.send({ from, to: name, asks, message: 'I need these. Thank you!' });
+    const adds = OTHER_GOODS.slice(start % (OTHER_GOODS.length + 1));
+    trades.send({ from, to: name, asks, adds, message: 'I need these. Thank you!' });
   }
 
   private dealOnSteam(name: string): void {

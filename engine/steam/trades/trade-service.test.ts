@@ -8,7 +8,7 @@ import { WorkSteps } from '#engine/db/work/work-steps.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { STORAGE_UNIT, steamItem, uint32 } from '#sandbox/steam/items.ts';
-import { TRADE, type Trade } from '#sandbox/steam/trades/state.ts';
+import { OTHER_GOODS, TRADE, type Trade } from '#sandbox/steam/trades/state.ts';
 import { type SimulatedTrades, STRANGER } from '#sandbox/steam/trades/trades.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
 import { StorageService } from '../holdings/storage.ts';
@@ -146,6 +146,16 @@ describe('offers', () => {
     for (let sent = 0; sent < 230; sent += 1) trades.send({ from: STRANGER, to: 'ada' });
     expect(await offers()).toMatchObject({ complete: true, pagesWalked: 3, recorded: 230 });
     expect(await offers()).toMatchObject({ complete: true, observed: 230, recorded: 0 });
+  });
+
+  test('what strangers offer of other games keeps no offer and no trade unread', async () => {
+    const [declined, accepted] = [1, 2, 3].map(() =>
+      trades.send({ from: STRANGER, to: 'ada', adds: OTHER_GOODS }),
+    );
+    trades.decline(declined?.id ?? '');
+    trades.accept(accepted?.id ?? '');
+    expect(await offers()).toMatchObject({ complete: true, recorded: 3 });
+    expect(await history()).toMatchObject({ complete: true, recorded: 1 });
   });
 
   const offersPage = (id: string, next_cursor: number) =>

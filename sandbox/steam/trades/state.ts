@@ -36,12 +36,39 @@ export const OFFER = {
 
 export const TRADE = { complete: 3, escrow: 10, rolledBack: 11, reversed: 12 } as const;
 
+/** What lies in another game, or in no inventory at all, as Steam tells it. The world keeps none of it. */
+export interface OtherGood {
+  appid: number;
+  contextid: string;
+  assetid?: string;
+  /** Names a game's money, which has no `assetid`. */
+  currencyid?: string;
+  amount?: string;
+  /** Games name their items as they like, and Steam does not describe all. */
+  name?: string;
+}
+
+/** One of each kind that anybody may put into an offer. */
+export const OTHER_GOODS: readonly OtherGood[] = [
+  { appid: 99_900, contextid: '1', currencyid: '1', amount: '500', name: 'Gold' },
+  {
+    appid: 440,
+    contextid: '2',
+    assetid: '16101000001',
+    amount: '1',
+    name: '★ Karambit | Doppler (Factory New)',
+  },
+  { appid: 730, contextid: '0', assetid: '0' },
+];
+
 /** The two sides of an offer or a trade, by SteamID64, and their items as they were when offered. */
 export interface Exchange {
   senderId: string;
   recipientId: string;
   senderGives: SteamItem[];
   recipientGives: SteamItem[];
+  /** What its sender gives besides. */
+  senderAdds?: readonly OtherGood[];
 }
 
 export interface Offer extends Exchange {

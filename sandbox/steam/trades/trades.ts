@@ -7,6 +7,7 @@ import {
   movesOf,
   OFFER,
   type Offer,
+  type OtherGood,
   TRADE,
   type Trade,
   type Trader,
@@ -36,6 +37,7 @@ export interface OfferTerms {
   to: string;
   gives?: Goods;
   asks?: Goods;
+  adds?: readonly OtherGood[];
   message?: string;
 }
 
@@ -222,13 +224,14 @@ export class SimulatedTrades {
   }
 
   private book(exchange: Exchange, initiatedMs: number, status: Trade['status']): Trade {
-    const { senderId, recipientId, senderGives, recipientGives } = exchange;
+    const { senderId, recipientId, senderGives, recipientGives, senderAdds } = exchange;
     const trade: Trade = {
       id: this.nextId('trade'),
       senderId,
       recipientId,
       senderGives,
       recipientGives,
+      senderAdds,
       status,
       initiatedMs,
       modifiedMs: null,
@@ -285,7 +288,7 @@ export class SimulatedTrades {
     if (account) this.steam.give(account.accountName, item);
   }
 
-  private exchangeOf({ from, to, gives = [], asks = [] }: OfferTerms): Exchange {
+  private exchangeOf({ from, to, gives = [], asks = [], adds }: OfferTerms): Exchange {
     const [senderId, recipientId] = [this.idOf(from), this.idOf(to)];
     const itemsOf = (steamId64: string, goods: Goods) =>
       goods.map((good) => {
@@ -299,6 +302,7 @@ export class SimulatedTrades {
       recipientId,
       senderGives: itemsOf(senderId, gives),
       recipientGives: itemsOf(recipientId, asks),
+      senderAdds: adds,
     };
   }
 
