@@ -33,6 +33,12 @@ export interface TradeInventoryPage {
   nextCursor: string | null;
 }
 
+/**
+ * Stands ahead of what another game calls its item. It may be named like the dearest of this one, and anybody
+ * may offer it. Ahead of the name, this is neither cut off nor turned round by it.
+ */
+export const OTHER_GAME = 'Another game: ';
+
 /** One asset of an offer or of an executed trade. */
 export interface TradeAsset {
   appId: number;

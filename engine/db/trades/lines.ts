@@ -1,5 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { sql } from '#engine/db/sql.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
+import { OTHER_GAME } from '#shared/venues/steam-trades.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
 
 /** From the account's point of view: what it gives, or what it receives. */
 export type TradeSide = 'GIVE' | 'RECEIVE';
@@ -60,13 +62,26 @@ export function upsertTradeLine(record: RecordConnection, line: TradeLineRow): v
   record.statement(UPSERT_LINE).run(line);
 }
 
+/** What the item of a `line` is called. */
+export const tradedNameSql = sql`
+  IIF(
+    line.app_id = ${String(CS2) as Sql}, line.market_hash_name,
+    '${OTHER_GAME as Sql}' || COALESCE(NULLIF(line.market_hash_name, ''), 'unnamed item')
+  )
+`;
+
+/** A stored line, and what its item is called. */
+export type NamedLineRow = TradeLineRow & { name: string | null };
+
+const NAMED_LINES = sql`SELECT line.*, ${tradedNameSql} AS name FROM trade_line AS line`;
+
 const LINES_OF_TRADE = sql`
-  SELECT * FROM trade_line WHERE account_id = ? AND trade_id = ? ORDER BY side, line_key
+  ${NAMED_LINES} WHERE account_id = ? AND trade_id = ? ORDER BY side, line_key
 `;
 
 // Once the trade is done, its own lines name the offer too, and say more.
 const LINES_OF_OFFER = sql`
-  SELECT * FROM trade_line AS line
+  ${NAMED_LINES}
   WHERE account_id = ? AND offer_id = ? AND (trade_id IS NOT NULL OR NOT EXISTS (
     SELECT 1 FROM trade_line AS traded
     WHERE traded.account_id = line.account_id AND traded.asset_id = line.asset_id
@@ -80,8 +95,8 @@ export function tradeLines(
   record: RecordConnection,
   accountId: string,
   of: { tradeId: string } | { offerId: string },
-): TradeLineRow[] {
+): NamedLineRow[] {
   return 'tradeId' in of
-    ? record.statement<[string, string], TradeLineRow>(LINES_OF_TRADE).all(accountId, of.tradeId)
-    : record.statement<[string, string], TradeLineRow>(LINES_OF_OFFER).all(accountId, of.offerId);
+    ? record.statement<[string, string], NamedLineRow>(LINES_OF_TRADE).all(accountId, of.tradeId)
+    : record.statement<[string, string], NamedLineRow>(LINES_OF_OFFER).all(accountId, of.offerId);
 }

@@ -4,7 +4,7 @@ import { sql } from '#engine/db/sql.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { historyCoverage as tradeHistoryCoverage } from '#engine/db/trades/coverage.ts';
 import { executedTrade } from '#engine/db/trades/executed.ts';
-import { type TradeLineRow, tradeLines } from '#engine/db/trades/lines.ts';
+import { type NamedLineRow, tradeLines } from '#engine/db/trades/lines.ts';
 import { tradeOffer } from '#engine/db/trades/offers.ts';
 import type {
   HistoryCoverage,
@@ -90,13 +90,13 @@ function tradeDetail(
   };
 }
 
-function lineOf(line: TradeLineRow): TradeRecordLine {
+function lineOf(line: NamedLineRow): TradeRecordLine {
   return {
     side: line.side,
     assetId: line.asset_id,
     newAssetId: line.new_asset_id,
     quantity: line.quantity,
-    marketHashName: line.market_hash_name,
+    marketHashName: line.name,
   };
 }
 

@@ -1,7 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
-import type { TradeSide } from '#engine/db/trades/lines.ts';
+import { type TradeSide, tradedNameSql } from '#engine/db/trades/lines.ts';
 import type { TradeEntry } from '#shared/answers/trades.ts';
 import { IDENTITY_ATTRIBUTES, QUALITY_ATTRIBUTES } from '#shared/items/keys.ts';
 import { type Query, rowsOf } from '../query.ts';
@@ -86,7 +86,7 @@ const withEvidence = (lines: Sql, peerAccountId: Sql): Sql => sql`
     unit.account_id AS holderAccountId, unit.location, unit.casket_id AS casketId,
     unit.end_reason AS endReason, unit.trade_protected_until AS tradeProtectedUntil,
     unit.tradable_after AS tradableAfter, unit.def_index, unit.paint_index, unit.quality,
-    unit.kit, unit.paint_wear, unit.paint_seed, line.market_hash_name,
+    unit.kit, unit.paint_wear, unit.paint_seed, ${tradedNameSql} AS traded_name,
     sale.trade_id AS csfloatTradeId,
     ${saleSays(sql`listing.priceCents`)} AS csfloatPriceCents,
     ${saleItem(sql`defIndex`)} AS sale_def, ${saleItem(sql`paintIndex`)} AS sale_paint,
@@ -128,7 +128,7 @@ const MATCH_KEY = sql`
   END
 `;
 
-const HASH_NAME = sql`COALESCE(market_hash_name, sale_name)`;
+const HASH_NAME = sql`COALESCE(traded_name, sale_name)`;
 
 // What each line was: a unit of the record, else what CSFloat or Steam called it.
 const TRADED_ITEM = sql`

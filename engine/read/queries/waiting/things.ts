@@ -9,6 +9,7 @@ import {
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
+import { tradedNameSql } from '#engine/db/trades/lines.ts';
 import { isTakenBackSql } from '#engine/db/work/commands.ts';
 import type { WaitingRow } from '#shared/answers/work.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
@@ -183,7 +184,7 @@ const CSFLOAT_SALES = sql`
 
 // The item is the one that the line names; failing that, the one that has the line's asset.
 const GIVEN_LINES = sql`
-  SELECT line.asset_id AS assetId, line.market_hash_name AS hashName, item.local_id AS localId,
+  SELECT line.asset_id AS assetId, ${tradedNameSql} AS hashName, item.local_id AS localId,
     ${ITEM}
   FROM trade_line AS line
   LEFT JOIN item ON item.account_id = line.account_id AND item.local_id = COALESCE(

@@ -1,6 +1,7 @@
 import type { NamedTradeDetail } from '#shared/answers/named.ts';
 import type { CsfloatTradeMatch, TradeCoverage } from '#shared/answers/trades.ts';
 import { isSteamId64, steamMarketListingUrl, steamProfileUrl } from '#shared/images.ts';
+import { OTHER_GAME } from '#shared/venues/steam-trades.ts';
 import { gameFacts } from '../inventory/inspector/facts.tsx';
 import {
   CLIPPED,
@@ -152,6 +153,7 @@ function coverageFact({ surface, observedAt, complete, error }: TradeCoverage): 
 /** Everything that Steam and the game gave for one traded line. */
 export function tradeItemFacts(item: TradeItem): FactGroup[] {
   const marketName = item.hashName ?? item.marketHashName;
+  const isOnMarket = marketName && !marketName.startsWith(OTHER_GAME);
   return [
     {
       title: 'Item',
@@ -176,7 +178,7 @@ export function tradeItemFacts(item: TradeItem): FactGroup[] {
     {
       title: 'Links',
       facts: knownFacts([
-        ['Steam Market', marketName && steamMarketListingUrl(marketName), CLIPPED],
+        ['Steam Market', isOnMarket ? steamMarketListingUrl(marketName) : null, CLIPPED],
       ]),
     },
   ];
