@@ -1,6 +1,15 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import SqliteDatabase from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { TradingDatabase } from '#engine/db/database.ts';
 import { noon } from '#engine/db/testing.ts';
@@ -65,6 +74,18 @@ test('a record that has gone is told, where an older copy of it is left', async 
   writeFileSync(path, '');
   database = await openTradingRecord(path, () => noon, tell, false);
   expect(news).toEqual([expect.stringContaining('kept as trading-v37-2026-01-01.sqlite')]);
+});
+
+test('a copy that was put back opens also after its first start was cut off', async () => {
+  // A copy has no log. What it held before a change stands in a journal until the change is whole.
+  const changing = new SqliteDatabase(path);
+  for (const setting of ['journal_mode = DELETE', 'cache_size = 1']) changing.pragma(setting);
+  changing.exec('BEGIN; DELETE FROM account; CREATE TABLE half AS SELECT * FROM sqlite_schema');
+  const killed = join(folder, 'killed.sqlite');
+  for (const part of ['', '-journal']) copyFileSync(path + part, killed + part);
+  changing.close();
+  database = await openTradingRecord(killed, () => noon, tell, false);
+  expect(database.listAccounts()).toHaveLength(1);
 });
 
 test('of the damaged files the newest two stay', async () => {
