@@ -124,9 +124,12 @@ export function marketRoutes(market: SimulatedMarket): Route[] {
       (name) => page(marketPage(market.account(name), market.steam.account(name))),
       ODD_ANSWERS['signed-out-market'],
     ),
-    route('market-billing', 'GET', '/market/userbillinginfo', (name) =>
-      json({ wallet_info: walletInfo(market.account(name)) }),
-    ),
+    route('market-billing', 'GET', '/market/userbillinginfo', (name) => {
+      const { lacksWallet } = market.steam.account(name);
+      return json({
+        wallet_info: lacksWallet ? VISITORS_WALLET : walletInfo(market.account(name)),
+      });
+    }),
     route('market-tax-rate', 'GET', '/market/gettradefeetaxrate/', () =>
       json({ success: RESULT.ok, tradefee_addtax: 0, tradefee_taxrate: 0 }),
     ),

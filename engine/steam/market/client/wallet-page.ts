@@ -1,6 +1,6 @@
 import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
 import { type Fields, isObject } from '#shared/json.ts';
-import { countIn } from '#shared/venues/order-book.ts';
+import { countIn, wholeNumberIn } from '#shared/venues/order-book.ts';
 import type { MarketWallet } from '#shared/venues/steam-market.ts';
 import { isSuccess, type JsonAnswer } from './pages.ts';
 
@@ -45,15 +45,13 @@ function isWithoutWallet(html: string): boolean {
 }
 
 function walletOfInfo(info: Fields): PageWallet {
-  const wallet = {
-    balanceCents: Number(info.wallet_balance),
-    delayedBalanceCents: Number(info.wallet_delayed_balance ?? 0),
-    currency: Number(info.wallet_currency),
-  };
-  if (Object.values(wallet).some(Number.isNaN)) {
+  const balanceCents = wholeNumberIn(info.wallet_balance);
+  const delayedBalanceCents = wholeNumberIn(info.wallet_delayed_balance ?? 0);
+  const currency = countIn(info.wallet_currency);
+  if (balanceCents === null || delayedBalanceCents === null || !currency) {
     throw new Error('wallet info missing from market page');
   }
-  return { ...wallet, ...priceStepsOf(info) };
+  return { balanceCents, delayedBalanceCents, currency, ...priceStepsOf(info) };
 }
 
 function walletOfQuery({ status, data }: Fields): PageWallet | null {
