@@ -1,5 +1,6 @@
 import { stallHiddenBy } from '#engine/db/csfloat/connections.ts';
 import type { ContractRow } from '#engine/db/csfloat/listings.ts';
+import { isPerhapsOf, type UnreadListing } from '#engine/db/csfloat/unread-listings.ts';
 import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import { type ActionRow, inFlightActions, isUnresolved } from '#engine/db/work/actions.ts';
@@ -192,7 +193,7 @@ export function judgeLeftOutListings(context: CsfloatContext, accountId: string)
 }
 
 function judgeAbsence(context: CsfloatContext, hop: StepRow, action: ActionRow): void {
-  const { ledger } = context;
+  const { database, ledger } = context;
   const { account_id: accountId } = hop;
   const proof =
     wasStallOpen(context, hop, action) && absenceProof(context, action, 'csfloat-stall');
@@ -205,6 +206,10 @@ function judgeAbsence(context: CsfloatContext, hop: StepRow, action: ActionRow):
   }
   const { assetId } = listingTermsOf(context, hop);
   if (ledger.unsettledContracts(accountId, hop.local_id ?? '', assetId, false).length > 0) return;
+  // It may stand there in a form that can't be read yet.
+  const defIndex = database.itemByLocalId(accountId, hop.local_id ?? '')?.def_index;
+  const isPerhapsIt = (one: UnreadListing) => isPerhapsOf(one, { assetId, defIndex });
+  if (ledger.unreadListings(accountId).some(isPerhapsIt)) return;
   const reason =
     'Complete CSFloat reads after the listing showed neither it nor a sale of it, so nothing was listed; it is not sent again';
   failChange(context, hop, action, { reason, observationId: proof.id });

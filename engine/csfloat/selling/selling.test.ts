@@ -54,6 +54,33 @@ test('items are listed once at their price, however often the command comes', as
   expect(csfloat.stall('anna')).toHaveLength(2);
 });
 
+test.each([
+  ['its price', { price: '6.00' }, ['102'], null],
+  ['its item', { item: { def_index: 7 } }, ['101', '102', '103', '104'], null],
+  ['anything of its item', { item: null }, ['101', '102', '103', '104'], 'csfloat-malformed'],
+])(
+  'a listing made by hand that does not tell %s keeps from others only what it may be of',
+  async (_what, odd, held, error) => {
+    const { rig, csfloat, web, look, localId, listing } = await withListing();
+    const { id } = csfloat.list('anna', '102', 600);
+    const data = [listing, { ...csfloat.stall('anna').find((one) => one.id === id), ...odd }];
+    web.arrange('csfloat-stall', json({ data, total_count: 2 }));
+    await look();
+    expect(rig.database.latestObservation('anna', 'csfloat-stall')?.error).toBe(error);
+    const refused = ['101', '102', '103', '104'].filter(
+      (assetId) =>
+        itemUseRefusal(
+          rig.database,
+          accountId,
+          localId(assetId),
+          'steam-list',
+          rig.clock.text(),
+        ) !== null,
+    );
+    expect(refused).toEqual(held.includes('101') ? held : ['101', ...held]);
+  },
+);
+
 test('a listing whose price the trader changed on CSFloat before the desk saw it holds its item no longer', async () => {
   const { csfloat, list, submit, ended, web } = await openAnnasDesk();
   web.onChange = () => {

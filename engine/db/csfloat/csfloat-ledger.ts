@@ -46,6 +46,7 @@ import {
   purchasedSince,
   saleToSameBuyer,
 } from './sales.ts';
+import { unreadListings } from './unread-listings.ts';
 import { lookForUntoldSale } from './untold-sales.ts';
 
 /** What CSFloat has shown of an account's listings, buy orders and trades. */
@@ -59,6 +60,7 @@ export class CsfloatLedger extends RecordStore {
   readonly publishContract = on(this.record, publishContract);
   readonly observeStall = on(this.record, observeStall);
   readonly hasOrders = on(this.record, hasOrders);
+  readonly unreadListings = on(this.record, unreadListings);
   readonly observeHiddenStall = on(this.record, observeHiddenStall);
   readonly observeBuyOrders = on(this.record, observeBuyOrders);
   readonly publishTrade = on(this.record, publishTrade);
