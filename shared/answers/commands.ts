@@ -13,6 +13,8 @@ export interface CommandAnswer {
 export interface RefusedMember {
   accountId: string;
   localId: string;
+  /** The units of a stack. An older engine host does not say. */
+  quantity?: number;
   reason: string;
 }
 

@@ -218,7 +218,12 @@ test('of many priced items only those are refused that are not free, and they ar
   expect(refused).toHaveLength(2);
   expect(refused).toEqual(
     expect.arrayContaining(
-      ['3', '290'].map((one) => ({ accountId: 'anna', localId: localId(one), reason })),
+      ['3', '290'].map((one) => ({
+        accountId: 'anna',
+        localId: localId(one),
+        quantity: 1,
+        reason,
+      })),
     ),
   );
   // Whoever missed the answer is told the same.
@@ -276,6 +281,22 @@ test('a trader who lists stored items one by one is told at once which find no r
   const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
   const late = rows.filter((row) => row.reason === reason).map((row) => row.localId);
   expect(late.sort()).toEqual(refused.map((one) => one.localId).sort());
+});
+
+test('a trader who takes out more than there is room for is told at once, however many he names', async () => {
+  const { rig, members } = await openDesk({
+    anna: [...loose(ids(690)), ...inUnit(BOX, ids(400, 2001))],
+  });
+  const retrieve = (count: number) =>
+    rig.ask({
+      type: 'command.submit',
+      commandId: randomUUID(),
+      kind: 'RETRIEVE',
+      members: members(ids(count, 2001)),
+      oneByOne: true,
+    });
+  await expect(retrieve(400)).rejects.toThrow('The inventory of anna has room for only 308 more');
+  expect((await retrieve(300)).refused).toEqual([]);
 });
 
 test('what cannot be a command at all writes nothing', async () => {

@@ -68,7 +68,7 @@ export function rejectMember(
 }
 
 const REFUSED = sql`
-  SELECT m.account_id AS accountId, m.local_id AS localId,
+  SELECT m.account_id AS accountId, m.local_id AS localId, m.quantity,
     COALESCE(m.input_json ->> '$.refusal', c.reject_reason, '') AS reason
   FROM command AS c JOIN command_member AS m ON m.command_id = c.id
   WHERE c.correlation_id = (SELECT correlation_id FROM command WHERE id = ?)

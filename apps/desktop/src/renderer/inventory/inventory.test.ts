@@ -263,7 +263,9 @@ test('a command names each item with where it lies, where it goes and its price'
     priceCents: 100,
     prices: new Map([['ben:b', 250]]),
   });
-  expect(command).toMatchObject({ type: 'command.submit', kind: 'REPRICE', force: true });
+  // One that is not free would keep all others back.
+  const asked = { type: 'command.submit', kind: 'REPRICE', force: true, oneByOne: true };
+  expect(command).toMatchObject(asked);
   expect(command.members).toStrictEqual([
     {
       accountId: 'anna',
@@ -291,9 +293,7 @@ test('a frozen selection travels by its token, with a price only where the kind 
   };
   const terms = { destinations: { anna: 'to', ben: '' }, priceCents: 100 };
   const held = { manifestToken: 'token', manifestRevision: 3, destinations: { anna: 'to' } };
-  // One that is for sale already would keep all others from being listed.
-  const list = { ...held, priceReceiveCents: 100, oneByOne: true };
-  expect(buildCommand('LIST', frozen, terms)).toMatchObject(list);
+  expect(buildCommand('LIST', frozen, terms)).toMatchObject({ ...held, priceReceiveCents: 100 });
   const retrieve = buildCommand('RETRIEVE', frozen, terms);
   expect(retrieve).toMatchObject(held);
   expect(Object.keys(retrieve)).not.toContain('priceReceiveCents');

@@ -36,6 +36,8 @@ export function buildCommand(
     type: 'command.submit',
     commandId: crypto.randomUUID(),
     kind,
+    // One that is not free must not bar thousands, and only so does the answer tell what is left out.
+    oneByOne: true,
     ...(consent.length > 0 && { consent }),
     // A person who presses has decided, also within a venue's interval between price changes.
     ...(kind === 'REPRICE' && { force: true }),
@@ -43,9 +45,7 @@ export function buildCommand(
   if (manifest) {
     const { token: manifestToken, revision: manifestRevision } = manifest;
     const frozen = { manifestToken, manifestRevision, destinations: chosen };
-    // Nobody can take a single item out of thousands, so one that is for sale already must not bar the others.
-    const oneByOne = PRICED.includes(kind) && { oneByOne: true };
-    return { ...command, ...frozen, ...priced(priceCents), ...oneByOne };
+    return { ...command, ...frozen, ...priced(priceCents) };
   }
   const members = [...rows.values()].map(({ row, quantity }) => {
     const destinationCasketId = chosen[row.accountId];

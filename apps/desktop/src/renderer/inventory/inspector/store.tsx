@@ -130,7 +130,7 @@ export function StoreDetail({ acting }: TabProps) {
   );
 }
 
-async function store(acting: Acting, members: readonly Member[], way: StoreWay): Promise<void> {
+async function store(acting: Acting, members: readonly Member[], way: StoreWay) {
   const { pick, destinations } = acting;
   const send = (selection: InventorySelection) =>
     invoke(
@@ -140,15 +140,14 @@ async function store(acting: Acting, members: readonly Member[], way: StoreWay):
   if (!manifest) {
     const stored = new Set(members.map(memberKey));
     for (const member of way.dropped) stored.delete(memberKey(member));
-    await send({ rows: new Map([...rows].filter(([, { row }]) => stored.has(memberKey(row)))) });
-    return;
+    return send({ rows: new Map([...rows].filter(([, { row }]) => stored.has(memberKey(row)))) });
   }
   let current = manifest;
   try {
     await excludeFrom(manifest, way.dropped, (revised) => {
       current = revised;
     });
-    await send({ ...EMPTY_SELECTION, manifest: current });
+    return await send({ ...EMPTY_SELECTION, manifest: current });
   } catch (error) {
     // Under its old revision the set could never be sent again.
     if (current !== manifest) acting.onNarrowed({ ...EMPTY_SELECTION, manifest: current });
