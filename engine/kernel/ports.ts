@@ -121,6 +121,8 @@ export interface AuthPort {
 
 /** One session with the CS2 game coordinator per account. Its changes never throw. */
 export interface GcPort {
+  /** Whether an account has items by all that is known. Only if not, the game may list none at all. */
+  hasItems: (accountId: string) => boolean;
   connect(accountId: string, timeoutMs: number): Promise<{ connected: true; generation: number }>;
   /** Leaves the game for some seconds, which has the Community look into it anew. */
   reenter(accountId: string, timeoutMs: number): Promise<{ connected: true; generation: number }>;

@@ -34,6 +34,8 @@ export class Behaviour {
   readonly stuck = new Set<string>();
   /** Whether the game coordinator's welcome brings what the account owns. */
   sendsInventory = true;
+  /** What the game calls items among all that it keeps in step with its clients. */
+  itemType = 1;
   /** Called once an operation has had its effect, before anyone hears of it. */
   onChange: () => void = () => {};
   private readonly arranged: { operation: Operation; fault: Fault }[] = [];

@@ -97,6 +97,28 @@ export function countMainItems(record: RecordConnection, accountId: string): num
   return record.statement<[string], number>(MAIN_UNITS).pluck().get(accountId) ?? 0;
 }
 
+const HOLDS_ITEMS = sql`
+  SELECT EXISTS (
+    SELECT 1 FROM item
+    WHERE account_id = ? AND location = 'MAIN' AND end_reason IS NULL AND NOT EXISTS (
+      SELECT 1 FROM trade_line AS line INDEXED BY trade_line_asset
+      JOIN executed_trade AS trade
+        ON trade.account_id = line.account_id AND trade.trade_id = line.trade_id
+      WHERE line.account_id = item.account_id AND line.asset_id = item.asset_id
+        AND line.side = 'GIVE' AND trade.status = 'COMPLETE'
+    ) AND NOT EXISTS (
+      SELECT 1 FROM venue_order AS sale INDEXED BY order_resource
+      WHERE sale.account_id = item.account_id AND sale.local_id = item.local_id
+        AND sale.side = 'SELL' AND sale.state = 'ENDED_FILLED'
+    )
+  )
+`;
+
+/** Whether items lie in the inventory that no trade or sale is known to have taken away. */
+export function holdsItems(record: RecordConnection, accountId: string): boolean {
+  return record.statement<[string], 0 | 1>(HOLDS_ITEMS).pluck().get(accountId) === 1;
+}
+
 const CASKET_QUANTITY = sql`
   SELECT COALESCE(SUM(quantity), 0) FROM item
   WHERE account_id = ? AND location = 'CASKET' AND casket_id = ?

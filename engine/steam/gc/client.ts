@@ -31,6 +31,7 @@ interface Reached {
 
 /** Reads and changes what accounts own in the game. Everything it tells carries its generation. */
 export class GameCoordinatorClient implements GcPort {
+  hasItems: GcPort['hasItems'] = () => false;
   private readonly accounts = new Map<string, GcAccount>();
 
   constructor(
@@ -42,7 +43,8 @@ export class GameCoordinatorClient implements GcPort {
   connect(accountId: string, timeoutMs: number): Promise<Connected> {
     let account = this.accounts.get(accountId);
     if (account === undefined) {
-      account = new GcAccount(accountId, this.pool, this.openClient, this.clock);
+      const open = (steam: SteamClient) => this.openClient(steam, () => this.hasItems(accountId));
+      account = new GcAccount(accountId, this.pool, open, this.clock);
       this.accounts.set(accountId, account);
     }
     return account.connect(timeoutMs);

@@ -1,4 +1,5 @@
 import { setImmediate as othersHadTheirTurn } from 'node:timers/promises';
+import { holdsItems } from '#engine/db/holdings/items.ts';
 import { isHiddenGcItem } from '#engine/db/holdings/keys.ts';
 import { replaceUnits } from '#engine/db/holdings/units.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
@@ -25,7 +26,10 @@ export class AlreadyListening extends Error {
 export class InventoryService {
   private readonly eventLoops = new Map<string, Loop>();
 
-  constructor(private readonly context: EngineContext) {}
+  constructor(private readonly context: EngineContext) {
+    const { database, ports } = context;
+    ports.gc.hasItems = (accountId) => holdsItems(database, accountId);
+  }
 
   connectGc(accountId: string): Promise<{ connected: true; generation: number }> {
     return this.context.ports.gc.connect(accountId, CONNECT_MS);

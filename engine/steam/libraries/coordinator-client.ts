@@ -54,25 +54,33 @@ export interface CoordinatorClient extends EventEmitter<CoordinatorClientEvents>
   ): void;
 }
 
-export type OpenCoordinatorClient = (steam: SteamClient) => CoordinatorClient;
+export type OpenCoordinatorClient = typeof openCoordinatorClient;
 
 const WELCOME = 4004;
 /** The field of the welcome that brings what the account owns. */
 const OWNED = 3;
 
-export function openCoordinatorClient(steam: SteamClient): CoordinatorClient {
+export function openCoordinatorClient(
+  steam: SteamClient,
+  /** Whether the account has items by all that is known. One that has none may be sent no list of them. */
+  hasItems = () => false,
+): CoordinatorClient {
   const GlobalOffensive = loadLibrary('globaloffensive');
   let bringsItems = false;
+  // Stays the inventory where the library finds no list of items in the welcome.
+  let unlisted: CoordinatorItem[] = [];
   // Heard before the library hears it. That one takes a welcome without items for an empty
   // inventory, or for the one that an earlier welcome brought.
   steam.on('receivedFromGC', (appId, messageType, payload) => {
     if (appId !== CS2 || messageType !== WELCOME) return;
     bringsItems = hasField(payload, OWNED);
-    client.inventory = undefined;
+    unlisted = [];
+    client.inventory = unlisted;
   });
   const client = new GlobalOffensive(steam);
   client.on('connectedToGC', () => {
-    if (!bringsItems) client.inventory = undefined;
+    const isMissing = !bringsItems || (client.inventory === unlisted && hasItems());
+    if (isMissing) client.inventory = undefined;
   });
   client.on('error', () => {});
   // Contents that never arrived leave a listener behind.

@@ -9,7 +9,6 @@ import { type Header, pack, read, unpack, write } from './messages.ts';
 
 const CS2 = 730;
 const PROTOBUF = 0x80000000;
-const ITEM = 1;
 const NO_SESSION = 2;
 const NOTICES_AFTER_MS = 3000;
 
@@ -130,9 +129,9 @@ export class GameServer implements Coordinator {
     if (!account || !this.isPlayed || account.playingElsewhere !== null) return;
     const held = account.items.filter(({ casketId }) => casketId === null);
     const inventory = [...held, ...listedBesideOwned(account)];
-    const { sendsInventory } = this.world.behaviour;
+    const { sendsInventory, itemType } = this.world.behaviour;
     this.isWelcome = true;
-    this.tell(MESSAGE.welcome, welcome(sendsInventory ? inventory : null, account.items));
+    this.tell(MESSAGE.welcome, welcome(sendsInventory ? inventory : null, account.items, itemType));
   }
 
   private show(item: SteamItem): Buffer {
@@ -140,7 +139,10 @@ export class GameServer implements Coordinator {
   }
 
   private tellOf(type: number, object: Buffer): void {
-    this.tell(type, write('CMsgSOSingleObject', { type_id: ITEM, object_data: object }));
+    this.tell(
+      type,
+      write('CMsgSOSingleObject', { type_id: this.world.behaviour.itemType, object_data: object }),
+    );
   }
 
   private tell(type: number, body: Buffer, header: Header = {}): void {
@@ -154,9 +156,10 @@ export class GameServer implements Coordinator {
 export function welcome(
   inventory: readonly SteamItem[] | null,
   owned: readonly SteamItem[] = [],
+  itemType = 1,
 ): Buffer {
   const object_data = inventory?.map((item) => write('CSOEconItem', sentItem(item, owned)));
-  const objects = [{ type_id: ITEM, object_data }];
+  const objects = [{ type_id: itemType, object_data }];
   const caches = inventory && { outofdate_subscribed_caches: [{ objects }] };
   return write('CMsgClientWelcome', { version: 1, ...caches });
 }

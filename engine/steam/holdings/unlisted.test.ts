@@ -1,0 +1,37 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { EngineRig } from '#sandbox/engine-rig.ts';
+import { steamAccount } from '#sandbox/steam/accounts.ts';
+import { steamItem } from '#sandbox/steam/items.ts';
+import { STRANGER } from '#sandbox/steam/trades/trades.ts';
+
+const MINUTE = 60_000;
+
+test('where the game lists no items, they are gone only if there were none, or none that has not left', async () => {
+  const rig = new EngineRig([
+    steamAccount('ada', 1, { items: [steamItem('5', 7), steamItem('7', 9)] }),
+    steamAccount('ben', 2),
+  ]);
+  onTestFinished(() => rig.close());
+  const { steam, trades } = rig.world;
+  await rig.connect();
+  await rig.clock.forward(5 * MINUTE);
+
+  steam.behaviour.itemType = 101;
+  rig.restart();
+  await rig.connect();
+  await rig.clock.forward(30 * MINUTE);
+  const states = () =>
+    rig.accountIds.map((id) => rig.engine.context.ports.gc.connectionStatus(id).state);
+  const places = () => rig.database.items('ada').map(({ location }) => location);
+  expect([states(), places()]).toEqual([
+    ['DISCONNECTED', 'CONNECTED'],
+    ['MAIN', 'MAIN'],
+  ]);
+
+  const { id } = trades.send({ from: 'ada', to: STRANGER, gives: ['5', '7'] });
+  trades.confirm(id);
+  trades.accept(id);
+  await rig.until(() => states()[0] === 'CONNECTED', 120 * MINUTE);
+  await rig.clock.forward(MINUTE);
+  expect(places()).toEqual(['MISSING', 'MISSING']);
+});
