@@ -24,8 +24,10 @@ const SEARCH_DEPTH = 10;
  * an account without one.
  */
 export function readWalletPage(html: string): PageWallet | null {
-  if (isWithoutWallet(html) && NAMES_ACCOUNT.test(html)) return null;
   const assigned = WALLET_INFO.exec(html)?.[1];
+  // A wallet whose balance goes by a new name still tells the most that it may hold.
+  const isOfWallet = assigned?.includes('balance');
+  if (!isOfWallet && isWithoutWallet(html) && NAMES_ACCOUNT.test(html)) return null;
   if (assigned !== undefined) return walletOfInfo(fieldsOf(parseJson(assigned)));
   for (const [, attributes = '', text] of html.matchAll(SCRIPT)) {
     const query = attributes.includes('type="application/json"') && walletQueryIn(text, 0);
