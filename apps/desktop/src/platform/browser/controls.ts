@@ -1,7 +1,8 @@
-/** With the command key: open a file, print, save the page, show its source. */
-const DOCUMENT_KEYS = 'OPSU';
-/** With the command key or by F5: loading the page anew, which would drop what is typed in it. */
-const RELOAD_KEY = 'R';
+/**
+ * With the command key: open a file, print the page, load it anew, save it, show its source. Loaded anew, it
+ * would have lost all prices that are typed in it.
+ */
+const DOCUMENT_KEYS = 'OPRSU';
 /** With Shift, or on a Mac with Option, as well. */
 const DEVELOPER_KEYS = 'CIJ';
 
@@ -25,10 +26,9 @@ export function withoutBrowserControls(developerTools: boolean): string {
       const command = ${isMac ? 'metaKey' : 'ctrlKey && !altKey'};
       // The browser goes by this number too, which stays Latin on a keyboard that is not.
       const letter = String.fromCharCode(keyCode);
-      if (command && '${DOCUMENT_KEYS}'.includes(letter)) return true;
+      if (key === 'F5' || (command && '${DOCUMENT_KEYS}'.includes(letter))) return true;
       const asksForTools = command && (shiftKey || altKey) && '${DEVELOPER_KEYS}'.includes(letter);
-      const reloads = key === 'F5' || (command && letter === '${RELOAD_KEY}');
-      return ${!developerTools} && (key === 'F12' || asksForTools || reloads);
+      return ${!developerTools} && (key === 'F12' || asksForTools);
     });
   `;
 }
