@@ -62,6 +62,13 @@ export function findAccountByName(record: RecordConnection, text: string): Accou
 
 const ACCOUNT_BY_STEAM_ID = sql`SELECT * FROM account WHERE steam_id64 = ?`;
 
+export function accountOfSteamId(
+  record: RecordConnection,
+  steamId64: string,
+): AccountRow | undefined {
+  return record.statement<[string], AccountRow>(ACCOUNT_BY_STEAM_ID).get(steamId64);
+}
+
 const ACCOUNTS = sql`SELECT * FROM account ORDER BY account_name COLLATE NOCASE, id`;
 
 export function listAccounts(record: RecordConnection): AccountRow[] {
@@ -87,7 +94,7 @@ export function ensureAccount(
   const known =
     findAccountByName(record, name) ??
     findAccountByName(record, id) ??
-    record.statement<[string], AccountRow>(ACCOUNT_BY_STEAM_ID).get(steamId64);
+    accountOfSteamId(record, steamId64);
   if (known === undefined) {
     addAccount(record, id, steamId64, name, addedAt);
     return id;

@@ -1,6 +1,11 @@
-import type { ItemRow } from '#engine/db/holdings/items.ts';
+import { itemByAssetId } from '#engine/db/holdings/items.ts';
 import { keyWithoutLock } from '#engine/db/holdings/keys.ts';
-import { executedTrade, protectedUntil } from '#engine/db/trades/executed.ts';
+import { handedOver } from '#engine/db/holdings/lineage.ts';
+import {
+  type ExecutedTradeRow,
+  executedTrade,
+  protectedUntil,
+} from '#engine/db/trades/executed.ts';
 import { tradeLines } from '#engine/db/trades/lines.ts';
 import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
@@ -28,9 +33,14 @@ export function reconcileDelivery(
     return isLater ? walk.id : undefined;
   });
   if (source === undefined || destination === undefined) return;
+  const trade = executedTrade(database, batch.account_id, offer.trade_id ?? '');
+  // Once nobody can take it back, its new owner may have used the items up, sold or returned them.
+  const isFinal = trade?.status === 'COMPLETE' && protectedUntil(trade) < now();
   const assets = batches.assets(batch.command_id, batch.account_id);
-  if (!assets.every((asset) => hasLeft(context, batch, asset))) return;
-  if (!haveArrived(context, batch, offer, assets, destination)) return;
+  const hasArrived = () =>
+    assets.every((asset) => hasLeft(context, batch, asset)) &&
+    haveArrived(context, batch, trade, assets, destination);
+  if (!isFinal && !hasArrived()) return;
 
   database.transaction(() => {
     steps.updateTransferDetail(batch.send_step_id, {
@@ -52,55 +62,42 @@ function hasLeft({ database }: TransferContext, batch: TransferBatch, asset: Tra
 }
 
 /**
- * An asset is found by the new id that the trade names, also where its new owner has put it away since.
- * Without that, one of a kind is found by what it looks like, and the others by how many more of their
- * kind there are.
+ * An asset is found by the new id that the trade names, else by its old one or by its looks, also where its
+ * new owner has put it away since. Of those that are alike there must be as many more.
  */
 function haveArrived(
-  { database, now }: TransferContext,
+  { database }: TransferContext,
   batch: TransferBatch,
-  { trade_id: tradeId }: TradeOfferRow,
+  trade: ExecutedTradeRow | undefined,
   assets: readonly TransferAsset[],
   walkId: number,
 ): boolean {
-  const { destination_account_id: destinationId } = batch;
-  const old = new Set<string | null>([
-    ...JSON.parse(batch.destination_baseline_json),
-    ...assets.map(({ assetId }) => assetId),
-    null,
-  ]);
-  const isNew = (item: ItemRow) => item.location === 'MAIN' && !old.has(item.asset_id);
-  const isShown = (item: ItemRow) => isNew(item) && item.last_seen_obs === walkId;
-  const trade = executedTrade(database, batch.account_id, tradeId ?? '');
-  const lines = trade ? tradeLines(database, batch.account_id, { tradeId: trade.trade_id }) : [];
-  // By then its new owner may have used it up or sold it, and nobody can take the trade back.
-  const isFinal = trade?.status === 'COMPLETE' && protectedUntil(trade) < now();
-  const newcomers = database.mainItems(destinationId).filter(isNew);
-
-  const named = new Set<string>();
+  const { account_id: sourceId, destination_account_id: destinationId } = batch;
+  const lines = trade ? tradeLines(database, sourceId, { tradeId: trade.trade_id }) : [];
+  const found = new Set<string | null>(JSON.parse(batch.destination_baseline_json));
   const needs = new Map<string, number>();
   for (const { assetId, quantity, stableKey, unitKind, defIndex, quality } of assets) {
     const line = lines.find(({ side, asset_id }) => side === 'GIVE' && asset_id === assetId);
-    if (isFinal && line?.new_asset_id) continue;
-    const item = line?.new_asset_id && database.itemByAssetId(destinationId, line.new_asset_id);
+    const item = line?.new_asset_id
+      ? itemByAssetId(database, destinationId, line.new_asset_id)
+      : handedOver(database, sourceId, destinationId, assetId);
     if (item && item.location !== 'MISSING') {
       const isAlike = item.def_index === defIndex && item.quality === quality;
       if (!isAlike || item.quantity < quantity) return false;
-      named.add(item.local_id);
-    } else if (item || !stableKey) {
+      found.add(item.asset_id);
+    } else if (item || !stableKey || unitKind === 'individual') {
       return false;
-    } else if (unitKind === 'fungible') {
+    } else {
       // What arrives carries a new lock.
       const group = keyWithoutLock(stableKey);
       needs.set(group, (needs.get(group) ?? 0) + quantity);
-    } else {
-      const twins = newcomers.filter(({ stable_key }) => stable_key === stableKey);
-      if (twins.length !== 1 || !twins.every(isShown)) return false;
     }
   }
-  const unnamed = newcomers.filter((item) => isShown(item) && !named.has(item.local_id));
+  const newcomers = database
+    .mainItems(destinationId)
+    .filter((item) => item.last_seen_obs === walkId && !found.has(item.asset_id));
   return [...needs].every(([group, need]) => {
-    const alike = unnamed.filter((item) => keyWithoutLock(item.group_key) === group);
+    const alike = newcomers.filter((item) => keyWithoutLock(item.group_key) === group);
     return alike.reduce((sum, { quantity }) => sum + quantity, 0) >= need;
   });
 }

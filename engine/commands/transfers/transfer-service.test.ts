@@ -4,7 +4,7 @@ import { TransferBatches } from '#engine/db/trades/transfer-batches.ts';
 import { CHANGES } from '#engine/kernel/steam-rests.ts';
 import { STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
 import { Owner } from '#sandbox/steam/owner.ts';
-import { OFFER } from '#sandbox/steam/trades/state.ts';
+import { ASSET_IDS, OFFER } from '#sandbox/steam/trades/state.ts';
 import { type SimulatedTrades, STRANGER } from '#sandbox/steam/trades/trades.ts';
 import {
   CASES,
@@ -100,31 +100,40 @@ test('an offer that Steam leads to its sign-in page goes out once more, with a n
 });
 
 describe('a transfer that goes well', () => {
-  test('two sources send one offer each, stored items first come out, and both ledgers say so', async () => {
-    const heard = web.watch('trade-send', 'trade-accept');
-    trades.trader('cleo').confirms = false;
-    const selection = [SKIN, ...CASES, ...STORED, CLEOS];
-    await rig.submit(selection);
-    expect(await rig.reach('NEEDS_CONFIRMATION')).toBe('Confirm this offer on the sender’s phone');
-    await rig.reach('DONE', 'cleo');
-    expect(rig.database.command(COMMAND)).toMatchObject({
-      state: 'RUNNING',
-      observed_completed: 1,
-    });
-    trades.confirm(rig.offer.id);
-    await rig.reach('DONE');
-    expect(await rig.submit(selection)).toMatchObject({ state: 'COMPLETE', observed_completed: 6 });
-    await rig.ask({ type: 'refresh.now', accountIds: rig.accountIds });
-    expect(bens()).toHaveLength(6);
-    expect(heard).toHaveLength(4);
-    expect(ledger('ada')).toEqual(Array(5).fill('TRADE_DISPOSAL'));
-    expect(ledger('ben')).toEqual(Array(6).fill('TRADE_RECEIPT'));
-    expect(rig.leftovers()).toEqual([]);
-    const elsewhere = { ...rig.request([SKIN]), destinationAccountId: 'cleo' };
-    await expect(rig.ask({ type: 'transfer.submit', ...elsewhere })).rejects.toThrow(
-      'Command identity already used',
-    );
-  });
+  test.each(ASSET_IDS)(
+    'two sources send one offer each, stored items first come out, and both ledgers say so (ids: %s)',
+    async (ids) => {
+      trades.state.assetIds = ids;
+      const heard = web.watch('trade-send', 'trade-accept');
+      trades.trader('cleo').confirms = false;
+      const selection = [SKIN, ...CASES, ...STORED, CLEOS];
+      await rig.submit(selection);
+      expect(await rig.reach('NEEDS_CONFIRMATION')).toBe(
+        'Confirm this offer on the sender’s phone',
+      );
+      await rig.reach('DONE', 'cleo');
+      expect(rig.database.command(COMMAND)).toMatchObject({
+        state: 'RUNNING',
+        observed_completed: 1,
+      });
+      trades.confirm(rig.offer.id);
+      await rig.reach('DONE');
+      expect(await rig.submit(selection)).toMatchObject({
+        state: 'COMPLETE',
+        observed_completed: 6,
+      });
+      await rig.ask({ type: 'refresh.now', accountIds: rig.accountIds });
+      expect(bens()).toHaveLength(6);
+      expect(heard).toHaveLength(4);
+      expect(ledger('ada')).toEqual(Array(5).fill('TRADE_DISPOSAL'));
+      expect(ledger('ben')).toEqual(Array(6).fill('TRADE_RECEIPT'));
+      expect(rig.leftovers()).toEqual([]);
+      const elsewhere = { ...rig.request([SKIN]), destinationAccountId: 'cleo' };
+      await expect(rig.ask({ type: 'transfer.submit', ...elsewhere })).rejects.toThrow(
+        'Command identity already used',
+      );
+    },
+  );
 
   test('inventories walked before the acceptance was seen prove nothing, and the ledger waits too', async () => {
     await sent();
@@ -189,6 +198,23 @@ describe('a transfer that goes well', () => {
     expect(rig.leftovers()).toEqual([]);
   });
 
+  test('what the other owner has sent back while the desk was closed, under its old id, had arrived', async () => {
+    trades.state.assetIds = 'kept';
+    await sent([SKIN, CASES[0] ?? '']);
+    rig.restart();
+    trades.confirm(rig.offer.id);
+    trades.accept(rig.offer.id);
+    await rig.clock.forward(8 * DAY_MS);
+    const back = trades.send({ from: 'ben', to: 'ada', gives: [SKIN] });
+    trades.confirm(back.id);
+    trades.accept(back.id);
+    await rig.connect();
+    await rig.reach('DONE');
+    expect(rig.leftovers()).toEqual([]);
+    await rig.ask({ type: 'refresh.now', accountIds: ['ada', 'ben'] });
+    expect(ledger('ada').sort()).toEqual(['TRADE_DISPOSAL', 'TRADE_DISPOSAL', 'TRADE_RECEIPT']);
+  });
+
   test('a hold that begins after the send is waited out', async () => {
     await sent();
     trades.trader('ada').holdSeconds = 300;
@@ -224,6 +250,24 @@ test('an account that an offer waits for stays until that is accepted or cancell
   await rig.reach('ENDED');
   expect(await refusal('ben')).toBeNull();
 });
+
+test.each(ASSET_IDS)(
+  'both accounts tell where a transferred skin is now (ids: %s)',
+  async (ids) => {
+    trades.state.assetIds = ids;
+    await sent([SKIN]);
+    trades.confirm(rig.offer.id);
+    await rig.reach('DONE');
+    const entryKey = `offer:${rig.offer.id}`;
+    const told = async (accountId: string, side: 'GIVE' | 'RECEIVE') => {
+      const page = await rig.ask({ type: 'trades.items', accountId, entryKey, side });
+      if (!('rows' in page)) return page;
+      return page.rows.map((row) => [row.holderAccountId, row.location, row.endReason]);
+    };
+    expect(await told('ada', 'GIVE')).toEqual([['ada', 'MISSING', 'traded']]);
+    expect(await told('ben', 'RECEIVE')).toEqual([['ben', 'MAIN', null]]);
+  },
+);
 
 describe('before the send', () => {
   test('a source without a sign-in is not asked about without end, and goes on when it is back', async () => {

@@ -219,6 +219,32 @@ function exchangeAssets(
   touch(record, accountId, 'item');
 }
 
+const LOOKALIKES = sql`
+  SELECT arrived.*
+  FROM item AS given
+  JOIN item AS arrived INDEXED BY item_account_paint_wear
+    ON arrived.account_id = ? AND arrived.paint_wear = given.paint_wear
+      AND arrived.stable_key = given.stable_key AND arrived.location <> 'MISSING'
+  WHERE given.account_id = ? AND given.asset_id = ?
+`;
+
+/**
+ * What an asset that one own account has given another is there. Steam no longer tells its new id, nor whether
+ * it takes one. It has its old id, or else is found by its looks if it is one of a kind.
+ */
+export function handedOver(
+  record: RecordConnection,
+  giverId: string,
+  receiverId: string,
+  assetId: string,
+): ItemRow | undefined {
+  const kept = itemByAssetId(record, receiverId, assetId);
+  if (kept && kept.location !== 'MISSING') return kept;
+  const alike = record.statement<[string, string, string], ItemRow>(LOOKALIKES);
+  const [item, other] = alike.all(receiverId, giverId, assetId);
+  return other === undefined ? item : undefined;
+}
+
 const GIVEN_UNIT = sql`
   SELECT account_id, local_id FROM item INDEXED BY item_asset
   WHERE asset_id = ? AND local_id <> ?
@@ -234,14 +260,38 @@ function linkReceipt(
   observationId: number,
   at: string,
 ): void {
-  const given = record
-    .statement<[string, string], { account_id: string; local_id: string }>(GIVEN_UNIT)
-    .get(fromAssetId, toLocalId);
-  if (given === undefined) return;
+  const given = record.statement<[string, string], Unit>(GIVEN_UNIT).get(fromAssetId, toLocalId);
+  const to = { account_id: accountId, local_id: toLocalId };
+  if (given !== undefined) linkTraded(record, given, to, observationId, at);
+}
+
+type Unit = Pick<ItemRow, 'account_id' | 'local_id'>;
+
+function linkTraded(
+  record: RecordConnection,
+  given: Unit,
+  { account_id: accountId, local_id: localId }: Unit,
+  observationId: number,
+  at: string,
+): void {
   record
     .statement(INSERT)
-    .run(accountId, given.local_id, toLocalId, 'trade-receipt', observationId, at);
+    .run(accountId, given.local_id, localId, 'trade-receipt', observationId, at);
   setEndReason(record, given.account_id, given.local_id, 'traded');
+}
+
+/** Links such an asset to what it is now, and answers that if it is known. */
+export function linkHandedOver(
+  record: RecordConnection,
+  giverId: string,
+  receiverId: string,
+  assetId: string,
+  observationId: number,
+): ItemRow | undefined {
+  const given = itemByAssetId(record, giverId, assetId);
+  const arrived = handedOver(record, giverId, receiverId, assetId);
+  if (given && arrived) linkTraded(record, given, arrived, observationId, record.now());
+  return arrived;
 }
 
 const GIVEN_FOR = sql`

@@ -10,6 +10,7 @@ import {
   type Venue,
 } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
+import { earliestOnSteamClock } from './market-history.ts';
 
 /** One listing or buy order, ours or placed elsewhere. */
 export interface VenueOrderRow {
@@ -181,17 +182,20 @@ const TRADED_AWAY = sql`
   JOIN executed_trade AS trade
     ON trade.account_id = line.account_id AND trade.trade_id = line.trade_id
   WHERE line.account_id = ? AND line.asset_id = ? AND line.side = 'GIVE'
-    AND trade.status = 'COMPLETE'
+    AND trade.status = 'COMPLETE' AND trade.initiated_at >= ?
   LIMIT 1
 `;
 
-/** The read that showed the trade in which a listing's item went away; null if there was none. */
+/**
+ * The read that showed the trade in which a listing's item went away; null if there was none. It may have gone
+ * and come back before it was listed.
+ */
 export function tradeOfListedItem(
   record: RecordConnection,
-  { account_id, asset_id }: VenueOrderRow,
+  { account_id, asset_id, opened_at }: VenueOrderRow,
 ): number | null {
-  const query = record.statement<[string, string | null], number>(TRADED_AWAY).pluck();
-  return query.get(account_id, asset_id) ?? null;
+  const query = record.statement<[string, string | null, string], number>(TRADED_AWAY).pluck();
+  return query.get(account_id, asset_id, earliestOnSteamClock(opened_at)) ?? null;
 }
 
 const EARLIEST = sql`

@@ -1,11 +1,12 @@
+import { accountOfSteamId } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { itemOfAsset } from '#engine/db/holdings/lineage.ts';
+import { itemOfAsset, linkHandedOver } from '#engine/db/holdings/lineage.ts';
 import { economicEvent, postEconomicEvent } from '#engine/db/ledger/postings.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { type ExecutedTradeRow, executedTrade, protectedUntil } from './executed.ts';
-import { type TradeLineRow, tradeLines } from './lines.ts';
+import { offerLineKey, type TradeLineRow, tradeLines } from './lines.ts';
 
 /**
  * Posts what a stored trade gave and took, or that this was undone. Each line is posted once,
@@ -25,12 +26,26 @@ export function postTradeEffects(
       for (const line of lines) postRollback(record, trade, line);
       return;
     }
+    const peer = accountOfSteamId(record, trade.counterparty_steam_id64);
     const unproven = assetsOnTheirWay(record, trade);
     for (const line of lines) {
-      if (unproven.has(line.asset_id) || undoesUnposted(record, line)) continue;
+      if (peer && line.new_asset_id === null) followUntold(record, line, peer.id);
+      if (unproven.has(line.asset_id) || undoesUnposted(record, trade, line)) continue;
       postTradeEffect(record, trade, line);
     }
   });
+}
+
+const NAME_UNIT = sql`UPDATE trade_line SET local_id = ? WHERE account_id = ? AND line_key = ?`;
+
+/** What own accounts gave each other is found also where Steam names no new id for it. */
+function followUntold(record: RecordConnection, line: TradeLineRow, peerId: string): void {
+  const { account_id: ownId, side, asset_id: assetId, line_key: lineKey } = line;
+  const [giverId, receiverId] = side === 'GIVE' ? [ownId, peerId] : [peerId, ownId];
+  const arrived = linkHandedOver(record, giverId, receiverId, assetId, line.observation_id);
+  if (arrived?.account_id === ownId) {
+    record.statement(NAME_UNIT).run(arrived.local_id, ownId, lineKey);
+  }
 }
 
 const COMMITTED = 2;
@@ -53,12 +68,13 @@ function completeCommitted(
   if (trade?.status_code !== COMMITTED || lines.length === 0) return;
   const looked = latestCompleteObservation(record, accountId, 'gc-inventory');
   if (looked === undefined || looked.started_at < protectedUntil(trade)) return;
-  const holds = (assetId: string | null) => {
-    const item = assetId === null ? undefined : itemOfAsset(record, accountId, assetId);
+  const holds = (assetId: string) => {
+    const item = itemOfAsset(record, accountId, assetId);
     return item !== undefined && item.location !== 'MISSING';
   };
+  // What came without its new id can't be looked for.
   const hasMoved = ({ side, asset_id, new_asset_id }: TradeLineRow) =>
-    side === 'GIVE' ? !holds(asset_id) : holds(new_asset_id);
+    side === 'GIVE' ? !holds(asset_id) : new_asset_id === null || holds(new_asset_id);
   if (lines.every(hasMoved)) record.statement(COMPLETE).run(accountId, tradeId);
 }
 
@@ -83,16 +99,16 @@ function assetsOnTheirWay(record: RecordConnection, trade: ExecutedTradeRow): Se
   return new Set(record.statement<[object], string>(ON_THEIR_WAY).pluck().all(sides));
 }
 
-const UNDONE_LINE = sql`
-  SELECT line_key FROM trade_line INDEXED BY trade_line_new_asset
-  WHERE new_asset_id = @asset_id AND account_id = @account_id AND asset_id = @new_asset_id
-    AND side <> @side AND trade_id IS NOT NULL
-`;
-
 /** Steam undoes a trade by another. What the ledger never saw go need not come back in it. */
-function undoesUnposted(record: RecordConnection, line: TradeLineRow): boolean {
-  const undone = record.statement<[TradeLineRow], string>(UNDONE_LINE).pluck().get(line);
-  return undone !== undefined && economicEvent(record, line.account_id, undone) === undefined;
+function undoesUnposted(
+  record: RecordConnection,
+  { account_id: accountId, reverses_trade_id: tradeId }: ExecutedTradeRow,
+  { side, asset_id: assetId }: TradeLineRow,
+): boolean {
+  if (tradeId === null) return false;
+  const undone = side === 'GIVE' ? 'RECEIVE' : 'GIVE';
+  const key = offerLineKey({ tradeId, offerId: null, side: undone, assetId });
+  return economicEvent(record, accountId, key) === undefined;
 }
 
 function postingOf(line: TradeLineRow) {

@@ -5,6 +5,8 @@ export interface TradesState {
   lastId: number;
   /** For how long a traded item cannot go on, and its trade may be reversed. */
   protectionDays: number;
+  /** Has all trades treat their items' ids alike. Else one does this, the next one that. */
+  assetIds?: AssetIds;
   /** By SteamID64, strangers too. A trader gets an entry when Steam first hears of them. */
   traders: Record<string, Trader>;
   /** The oldest first; so too the trades. */
@@ -61,6 +63,13 @@ export const OTHER_GOODS: readonly OtherGood[] = [
   { appid: 730, contextid: '0', assetid: '0' },
 ];
 
+/**
+ * What a traded item's id does: it takes a new one, which the history tells of older trades only, or keeps
+ * the one it has. Which of the last two it does nowadays nobody has recorded.
+ */
+export const ASSET_IDS = ['new', 'kept', 'told'] as const;
+export type AssetIds = (typeof ASSET_IDS)[number];
+
 /** The two sides of an offer or a trade, by SteamID64, and their items as they were when offered. */
 export interface Exchange {
   senderId: string;
@@ -91,8 +100,11 @@ export interface Trade extends Exchange {
   modifiedMs: number | null;
   escrowEndMs: number | null;
   settlesMs: number | null;
-  /** The id that each item took on the other side, by the one it had. */
+  assetIds: AssetIds;
+  /** The id that each item has on the other side, by the one it had. */
   newIds: Record<string, string>;
+  /** The trade that this one takes back. */
+  undoes?: string;
 }
 
 export const emptyTrades = (): TradesState => ({

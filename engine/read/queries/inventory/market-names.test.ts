@@ -37,6 +37,11 @@ test('a kind is called what Steam called one of its units, in an inventory, a li
     ...{ ...line, line_key: 'l', asset_id: '7', new_asset_id: '1403', class_id: '1' },
     ...{ instance_id: '0', market_hash_name: 'AK-47 | Traded (Factory New)', observation_id: seen },
   });
+  put(1405);
+  putRow(record, 'trade_line', {
+    ...{ ...line, line_key: 'kept', asset_id: '1405', class_id: '1', instance_id: '0' },
+    ...{ market_hash_name: 'AK-47 | Kept (Factory New)', observation_id: seen },
+  });
   // Another account's asset may have had that number once.
   putRow(record, 'trade_line', {
     ...{ ...line, account_id: 'ben', line_key: 'l', asset_id: '8', new_asset_id: '1404' },
@@ -44,10 +49,11 @@ test('a kind is called what Steam called one of its units, in an inventory, a li
   });
   put(1404);
 
-  const keys = [1401, 1402, 1403, 1404, 1405].map((paint) => `7:${paint}:4:`);
+  const keys = [1401, 1402, 1403, 1404, 1405, 1406].map((paint) => `7:${paint}:4:`);
   expect(marketNames(record, keys)).toEqual([
     { matchKey: keys[0], marketName: 'AK-47 | Shown (Well-Worn)', neverTrades: 1 },
     { matchKey: keys[1], marketName: 'AK-47 | Listed (Field-Tested)', neverTrades: 0 },
     { matchKey: keys[2], marketName: 'AK-47 | Traded (Factory New)', neverTrades: 0 },
+    { matchKey: keys[4], marketName: 'AK-47 | Kept (Factory New)', neverTrades: 0 },
   ]);
 });

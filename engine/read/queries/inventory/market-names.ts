@@ -23,6 +23,9 @@ const MARKET_NAMES = sql`
     UNION ALL
     SELECT matchKey, neverTrades, line.market_hash_name FROM unit CROSS JOIN trade_line AS line
       ON line.account_id = unit.account_id AND line.new_asset_id = unit.asset_id
+    UNION ALL
+    SELECT matchKey, neverTrades, line.market_hash_name FROM unit CROSS JOIN trade_line AS line
+      ON line.account_id = unit.account_id AND line.asset_id = unit.asset_id
   )
   SELECT matchKey, name AS marketName, MIN(neverTrades) AS neverTrades
   FROM told WHERE name <> '' GROUP BY matchKey

@@ -75,14 +75,18 @@ export function saleSays(path: Sql): Sql {
 
 const saleItem = (field: Sql) => saleSays(sql`listing.item.${field}`);
 
-// The unit is the one we hold or held; failing that, the one that the other own account holds.
+// Steam no longer tells the new id, nor whether there is one.
+const ID_AFTER = sql`COALESCE(line.new_asset_id, line.asset_id)`;
+
+// The unit is the one we hold or held, which for a purchase on CSFloat is known by its looks; failing that,
+// the one that the other own account holds.
 // These are joins and not subqueries, because SQLite looks a subquery up again at each mention.
 const withEvidence = (lines: Sql, peerAccountId: Sql): Sql => sql`
   SELECT line.rowid AS number, line.account_id AS accountId, line.line_key AS lineKey, line.side,
     line.asset_id AS assetId, line.new_asset_id AS newAssetId, line.class_id AS classId,
     line.instance_id AS instanceId, line.quantity,
     json_type(line.attributes_json, '$.missing') IS 'true' AS missing,
-    COALESCE(named.local_id, owned.local_id) AS own_id, unit.local_id AS unit_id,
+    COALESCE(named.local_id, owned.local_id, sale.local_id) AS own_id, unit.local_id AS unit_id,
     unit.account_id AS holderAccountId, unit.location, unit.casket_id AS casketId,
     unit.end_reason AS endReason, unit.trade_protected_until AS tradeProtectedUntil,
     unit.tradable_after AS tradableAfter, unit.def_index, unit.paint_index, unit.quality,
@@ -97,12 +101,10 @@ const withEvidence = (lines: Sql, peerAccountId: Sql): Sql => sql`
     ON named.local_id = line.local_id AND named.account_id = line.account_id
   LEFT JOIN item AS owned
     ON named.local_id IS NULL AND owned.account_id = line.account_id
-      AND owned.asset_id = IIF(line.side = 'GIVE', line.asset_id, line.new_asset_id)
+      AND owned.asset_id = IIF(line.side = 'GIVE', line.asset_id, ${ID_AFTER})
   LEFT JOIN item AS theirs
     ON theirs.account_id = ${peerAccountId}
-      AND theirs.asset_id = IIF(line.side = 'GIVE', line.new_asset_id, line.asset_id)
-  LEFT JOIN item AS unit
-    ON unit.local_id = COALESCE(named.local_id, owned.local_id, theirs.local_id)
+      AND theirs.asset_id = IIF(line.side = 'GIVE', ${ID_AFTER}, line.asset_id)
   LEFT JOIN csfloat_trade AS sale
     ON sale.account_id = line.account_id AND sale.trade_id = COALESCE((
       SELECT MAX(trade_id) FROM csfloat_trade INDEXED BY csfloat_trade_asset
@@ -112,6 +114,8 @@ const withEvidence = (lines: Sql, peerAccountId: Sql): Sql => sql`
       SELECT MAX(trade_id) FROM csfloat_trade INDEXED BY csfloat_trade_asset
       WHERE account_id = line.account_id AND asset_id = line.asset_id
     ))
+  LEFT JOIN item AS unit ON unit.local_id
+    = COALESCE(named.local_id, owned.local_id, sale.local_id, theirs.local_id)
 `;
 
 // CSFloat names no stickers, charms or kill counters, so the kinds that depend on them stay untold.
