@@ -1,9 +1,10 @@
 import { useState } from 'react';
-import type { TransferPlan } from '#shared/answers/transfers.ts';
+import type { TransferBlock, TransferPlan } from '#shared/answers/transfers.ts';
 import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
 import { Button } from '../../kit/button.tsx';
 import { Field, Select } from '../../kit/fields.tsx';
 import { Caption } from '../../kit/marks.tsx';
+import { grouped } from '../../lib/grouped.ts';
 import { withTimesInZone } from '../../lib/time/format.ts';
 import { listed, plural } from '../../lib/words/text.ts';
 import type { HoldingRow } from '../holding.ts';
@@ -62,7 +63,7 @@ export function TransferDetail({ acting }: TabProps) {
       {check.kind === 'asking' && (
         <Caption icon="hourglass">Checking both accounts with Steam…</Caption>
       )}
-      {answer && <Obstacles check={answer} accounts={accounts} />}
+      {answer && <Obstacles check={answer} accounts={accounts} rows={pick.rows} />}
       {plan && plan.leftOut.length > 0 && (
         <Caption icon="info">{leftOutLine(plan, pick.rows)}</Caption>
       )}
@@ -103,12 +104,22 @@ function leftOutLine({ leftOut }: TransferPlan, rows: readonly HoldingRow[]): st
 interface ObstaclesProps {
   check: TransferCheck;
   accounts: readonly AccountCard[];
+  rows: readonly HoldingRow[];
 }
 
-function Obstacles({ check: { signedOut, problem, preview }, accounts }: ObstaclesProps) {
+/** The items that a reason is about, of several whose names are at hand. */
+function itemsNamed(lines: readonly TransferBlock[], rows: readonly HoldingRow[]): string {
+  const ids = new Set(lines.map(({ memberId }) => memberId));
+  const [first, ...others] = rows.filter(({ localId }) => ids.has(localId));
+  if (first === undefined || rows.length === 1) return '';
+  return ` (${first.name}${others.length > 0 ? ` and ${others.length} more` : ''})`;
+}
+
+function Obstacles({ check: { signedOut, problem, preview }, accounts, rows }: ObstaclesProps) {
   const names = signedOut.map((accountId) => ownerName({ accountId }, accounts));
-  const reasons = new Set(
-    preview?.blocked.map((line) => `${ownerName(line, accounts)}: ${withTimesInZone(line.reason)}`),
+  const reasons = grouped(
+    preview?.blocked ?? [],
+    (line) => `${ownerName(line, accounts)}: ${withTimesInZone(line.reason)}`,
   );
   return (
     <>
@@ -122,11 +133,11 @@ function Obstacles({ check: { signedOut, problem, preview }, accounts }: Obstacl
           Steam could not be asked: {problem}
         </Caption>
       )}
-      {reasons.size > 0 && (
+      {reasons.length > 0 && (
         <ul aria-label="Why this transfer cannot be sent">
-          {[...reasons].map((reason) => (
+          {reasons.map(([reason, lines]) => (
             <li key={reason}>
-              <Caption icon="ban">{reason}</Caption>
+              <Caption icon="ban">{reason + itemsNamed(lines, rows)}</Caption>
             </li>
           ))}
         </ul>
