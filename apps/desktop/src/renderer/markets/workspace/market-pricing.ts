@@ -70,7 +70,7 @@ export function useMarketPricing(
       rows.filter((row) => picked.has(row)),
     );
     const passedBy = rows.flatMap((row) => (picked.has(row) ? [] : [[row, PASSED_BY] as const]));
-    dispatch(applyStrategy(id, new Map([...outcomes, ...passedBy])));
+    dispatch(applyStrategy(id, new Map([...outcomes, ...passedBy]), state.bulk.price));
     reading.publish(null);
   }
   function readyRows(): string[] {
