@@ -97,6 +97,7 @@ export function countMainItems(record: RecordConnection, accountId: string): num
   return record.statement<[string], number>(MAIN_UNITS).pluck().get(accountId) ?? 0;
 }
 
+// Whatever went before the item was last seen has come back since.
 const HOLDS_ITEMS = sql`
   SELECT EXISTS (
     SELECT 1 FROM item
@@ -106,10 +107,12 @@ const HOLDS_ITEMS = sql`
         ON trade.account_id = line.account_id AND trade.trade_id = line.trade_id
       WHERE line.account_id = item.account_id AND line.asset_id = item.asset_id
         AND line.side = 'GIVE' AND trade.status = 'COMPLETE'
+        AND trade.first_seen_obs > item.last_seen_obs AND trade.reverses_trade_id IS NULL
     ) AND NOT EXISTS (
       SELECT 1 FROM venue_order AS sale INDEXED BY order_resource
       WHERE sale.account_id = item.account_id AND sale.local_id = item.local_id
         AND sale.side = 'SELL' AND sale.state = 'ENDED_FILLED'
+        AND sale.end_evidence > item.last_seen_obs
     )
   )
 `;

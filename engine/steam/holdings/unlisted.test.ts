@@ -6,13 +6,13 @@ import { STRANGER } from '#sandbox/steam/trades/trades.ts';
 
 const MINUTE = 60_000;
 
-test('where the game lists no items, they are gone only if there were none, or none that has not left', async () => {
+test('items that the game does not list are gone only once all are known to have left', async () => {
   const rig = new EngineRig([
     steamAccount('ada', 1, { items: [steamItem('5', 7), steamItem('7', 9)] }),
     steamAccount('ben', 2),
   ]);
   onTestFinished(() => rig.close());
-  const { steam, trades } = rig.world;
+  const { market, steam, trades } = rig.world;
   await rig.connect();
   await rig.clock.forward(5 * MINUTE);
 
@@ -28,9 +28,13 @@ test('where the game lists no items, they are gone only if there were none, or n
     ['MAIN', 'MAIN'],
   ]);
 
-  const { id } = trades.send({ from: 'ada', to: STRANGER, gives: ['5', '7'] });
+  const { id } = trades.send({ from: 'ada', to: STRANGER, gives: ['5'] });
   trades.confirm(id);
   trades.accept(id);
+  const listing = market.list('ada', { assetId: '7', priceCents: 100 });
+  await rig.clock.forward(30 * MINUTE);
+  expect(states()[0]).toBe('DISCONNECTED');
+  market.buyerBuys('ada', listing.id);
   await rig.until(() => states()[0] === 'CONNECTED', 120 * MINUTE);
   await rig.clock.forward(MINUTE);
   expect(places()).toEqual(['MISSING', 'MISSING']);
