@@ -56,6 +56,22 @@ export function hasHistoryEvent(
   return record.statement(EVENT).get(accountId, eventId) !== undefined;
 }
 
+const SAME_EVENT = sql`
+  SELECT event_id FROM market_history
+  WHERE account_id = @accountId AND event_id >= @start AND event_id < @start || ':'
+`;
+
+/** An event under the id that it was stored by: the end of that, a part of a second, may be missing. */
+export function asStoredEvent(
+  record: RecordConnection,
+  accountId: string,
+  event: MarketHistoryEvent,
+): MarketHistoryEvent {
+  const start = event.eventId.slice(0, event.eventId.lastIndexOf(':') + 1);
+  const known = record.statement<[object], string>(SAME_EVENT).pluck().get({ accountId, start });
+  return known === undefined ? event : { ...event, eventId: known };
+}
+
 const ANY_EVENT = sql`SELECT 1 FROM market_history WHERE account_id = ? LIMIT 1`;
 
 export function hasMarketHistory(record: RecordConnection, accountId: string): boolean {

@@ -26,6 +26,7 @@ import {
   stateSteamPrice,
 } from './listings.ts';
 import {
+  asStoredEvent,
   hasHistoryEvent,
   hasMarketHistory,
   historyFacts,
@@ -89,6 +90,7 @@ export class VenueOrders extends RecordStore {
   readonly isAtPhoneLimit = on(this.record, isAtPhoneLimit);
 
   readonly storeHistoryEvent = on(this.record, storeHistoryEvent);
+  readonly asStoredEvent = on(this.record, asStoredEvent);
   readonly hasHistoryEvent = on(this.record, hasHistoryEvent);
   readonly hasMarketHistory = on(this.record, hasMarketHistory);
   readonly historyFacts = on(this.record, historyFacts);

@@ -1,3 +1,4 @@
+import { historyEventTypes } from '#engine/db/orders/market-history.ts';
 import { fieldsOf, rowsOf } from '#engine/db/stored-json.ts';
 import type { Fields } from '#shared/json.ts';
 import { faultAt, oddAnswer } from '#shared/venues/odd-answers.ts';
@@ -117,6 +118,8 @@ export function readHistoryPage(answer: JsonAnswer, start: number): MarketHistor
   };
 }
 
+const TRADED = new Set<unknown>([historyEventTypes.sold, historyEventTypes.bought]);
+
 function historyEventOf(event: Fields, page: Fields): MarketHistoryEvent {
   const { event_type: eventType, time_event: seconds, purchaseid } = event;
   const listingId = filledText(event.listingid);
@@ -128,6 +131,8 @@ function historyEventOf(event: Fields, page: Fields): MarketHistoryEvent {
   if (!Number.isInteger(eventType)) throw odd('event_type');
   if (!isTimed) throw odd('time_event');
   const purchaseId = typeof purchaseid === 'string' ? purchaseid : undefined;
+  // Without it, a sale that is known would count as another one.
+  if (TRADED.has(eventType) && !purchaseId) throw odd('purchaseid');
   const listing = fieldsOf(page.listings)[listingId];
   const listed = fieldsOf(fieldsOf(listing).asset);
   const assetId = filledText(listed.id);

@@ -52,13 +52,14 @@ export class MarketHistoryService {
     const cutoff = before
       ? undefined
       : (book.earliestOpenedAt(accountId, 'steam') ?? context.now());
-    const takenBack: MarketHistoryEvent[] = [];
+    const read: MarketHistoryEvent[] = [];
     const walk = new HistoryWalk(
       {
         page: async (start) => {
           const page = await ports.market.getMyHistoryPage(accountId, start, pageSize);
-          takenBack.push(...page.events.filter(isUndone));
-          return page;
+          const events = page.events.map((event) => book.asStoredEvent(accountId, event));
+          read.push(...events);
+          return { ...page, events };
         },
         admit: (mayGiveWay) =>
           mayGiveWay
@@ -82,6 +83,8 @@ export class MarketHistoryService {
       store: (error, id) => {
         if (error !== undefined) return;
         this.storeEvents(accountId, walk.events, id);
+        this.completeAmounts(accountId, read, id);
+        const takenBack = read.filter(isUndone);
         this.correctTakenBack(accountId, takenBack, id);
         this.storeCoverage(accountId, walk, before, id);
         const sales = walk.events.filter(
@@ -217,12 +220,25 @@ export class MarketHistoryService {
       const { listingId, occurredAt } = event;
       const sourceKey = `market-history:${event.eventId}`;
       const posting = { ...money, accountId, sourceKey, observationId, listingId, occurredAt };
-      const isNew = this.ledger.postEconomicEvent({ ...posting, quantity: 1 }, now());
-      if (!isNew && money.amountCents !== null) {
-        this.ledger.evidenceEconomicAmount({ ...posting, amountCents: money.amountCents });
-      }
+      this.ledger.postEconomicEvent({ ...posting, quantity: 1 }, now());
     }
     if (events.length > 0) database.touch(accountId, 'market_history');
+  }
+
+  /** An event is stored once, and what it was worth may only be told when it is read again. */
+  private completeAmounts(
+    accountId: string,
+    events: readonly MarketHistoryEvent[],
+    observationId: number,
+  ): void {
+    for (const event of events) {
+      const money = moneyOf(event);
+      if (!money || money.amountCents === null || isUndone(event)) continue;
+      const { amountCents } = money;
+      const sourceKey = `market-history:${event.eventId}`;
+      const evidence = { ...money, amountCents, accountId, sourceKey, observationId };
+      this.ledger.evidenceEconomicAmount(evidence);
+    }
   }
 
   /** Steam may undo a sale long after it, when its money is in the ledger. */
