@@ -107,7 +107,7 @@ const HOLDS_ITEMS = sql`
         ON trade.account_id = line.account_id AND trade.trade_id = line.trade_id
       WHERE line.account_id = item.account_id AND line.asset_id = item.asset_id
         AND line.side = 'GIVE' AND trade.status = 'COMPLETE'
-        AND trade.first_seen_obs > item.last_seen_obs AND trade.reverses_trade_id IS NULL
+        AND trade.first_seen_obs > item.last_seen_obs
     ) AND NOT EXISTS (
       SELECT 1 FROM venue_order AS sale INDEXED BY order_resource
       WHERE sale.account_id = item.account_id AND sale.local_id = item.local_id

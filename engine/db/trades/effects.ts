@@ -6,7 +6,7 @@ import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { type ExecutedTradeRow, executedTrade, protectedUntil } from './executed.ts';
-import { offerLineKey, type TradeLineRow, tradeLines } from './lines.ts';
+import { type TradeLineRow, tradeLines } from './lines.ts';
 
 /**
  * Posts what a stored trade gave and took, or that this was undone. Each line is posted once,
@@ -28,9 +28,10 @@ export function postTradeEffects(
     }
     const peer = accountOfSteamId(record, trade.counterparty_steam_id64);
     const unproven = assetsOnTheirWay(record, trade);
+    const isMoot = undoesUnposted(record, trade);
     for (const line of lines) {
       if (peer && line.new_asset_id === null) followUntold(record, line, peer.id);
-      if (unproven.has(line.asset_id) || undoesUnposted(record, trade, line)) continue;
+      if (isMoot || unproven.has(line.asset_id)) continue;
       postTradeEffect(record, trade, line);
     }
   });
@@ -99,16 +100,20 @@ function assetsOnTheirWay(record: RecordConnection, trade: ExecutedTradeRow): Se
   return new Set(record.statement<[object], string>(ON_THEIR_WAY).pluck().all(sides));
 }
 
+const POSTED = sql`
+  SELECT 1 FROM economic_event
+  WHERE account_id = @accountId AND source_key BETWEEN @key || ':' AND @key || ';'
+  LIMIT 1
+`;
+
 /** Steam undoes a trade by another. What the ledger never saw go need not come back in it. */
 function undoesUnposted(
   record: RecordConnection,
-  { account_id: accountId, reverses_trade_id: tradeId }: ExecutedTradeRow,
-  { side, asset_id: assetId }: TradeLineRow,
+  { account_id: accountId, reverses_trade_id: undone }: ExecutedTradeRow,
 ): boolean {
-  if (tradeId === null) return false;
-  const undone = side === 'GIVE' ? 'RECEIVE' : 'GIVE';
-  const key = offerLineKey({ tradeId, offerId: null, side: undone, assetId });
-  return economicEvent(record, accountId, key) === undefined;
+  if (undone === null) return false;
+  // By the trade and not by its items, as either trade may name them by another id.
+  return record.statement(POSTED).get({ accountId, key: `trade:${undone}` }) === undefined;
 }
 
 function postingOf(line: TradeLineRow) {

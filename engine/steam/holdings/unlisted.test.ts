@@ -39,3 +39,23 @@ test('items that the game does not list are gone only once all are known to have
   await rig.clock.forward(MINUTE);
   expect(places()).toEqual(['MISSING', 'MISSING']);
 });
+
+test('an inventory that a reversed trade has emptied is believed to be empty', async () => {
+  const rig = new EngineRig([steamAccount('ada', 1)]);
+  onTestFinished(() => rig.close());
+  const { steam, trades } = rig.world;
+  trades.state.assetIds = 'kept';
+  const { id } = trades.send({ from: STRANGER, to: 'ada', gives: [steamItem('5', 7)] });
+  const trade = trades.accept(id);
+  await rig.connect();
+  await rig.clock.forward(5 * MINUTE);
+
+  steam.behaviour.itemType = 101;
+  rig.restart();
+  trades.reverse(trade?.id ?? '');
+  await rig.connect();
+  await rig.until(
+    () => rig.database.itemByAssetId('ada', '5')?.location === 'MISSING',
+    120 * MINUTE,
+  );
+});

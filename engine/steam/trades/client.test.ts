@@ -168,6 +168,16 @@ test.each([
   expect(() => readHistoryPage({ response }, isFirst)).toThrow(sentence);
 });
 
+test.each([
+  ['7', 'received'],
+  ['0', 'given'],
+])('what a trade lists as given that takes back the trade %s was %s', (undone, side) => {
+  const row = { appid: 730, contextid: '2', assetid: '5', amount: '1' };
+  const trade = { tradeid: '9', status: 3, rollback_trade: undone, assets_given: [row] };
+  const [read] = readHistoryPage({ response: { trades: [trade] } }, true).trades;
+  expect(read).toMatchObject({ given: [], received: [], [side]: [{ assetId: '5' }] });
+});
+
 test('an offer has times even where Steam gives none, and one bad asset fails its page', () => {
   const read = (row: object) =>
     readOffersPage({
