@@ -140,16 +140,21 @@ export type CsfloatTradeStanding = Pick<
     >
   >;
 
-export interface CsfloatStandings {
-  /** Some may be told whole. */
-  trades: (CsfloatTradeStanding | CsfloatTrade)[];
+/** What a trade that can't be read tells all the same. */
+export interface CsfloatUnreadTrade {
+  tradeId: string | null;
+  buyerSteamId: string | null;
+}
+
+/** Open trades. */
+export interface CsfloatTradeList<Told = CsfloatTrade> {
+  trades: Told[];
+  unread: CsfloatUnreadTrade[];
   count: number;
 }
 
-export interface CsfloatTradeList {
-  trades: CsfloatTrade[];
-  count: number;
-}
+/** Some may be told whole. */
+export type CsfloatStandings = CsfloatTradeList<CsfloatTradeStanding | CsfloatTrade>;
 
 export interface CsfloatPastTrades {
   trades: CsfloatTrade[];

@@ -45,7 +45,6 @@ test.each([
   [toCsfloatBuyOrderPage, { orders: [{ ...order, market_hash_name: ' ' }] }],
   [toCsfloatTradeList, { trades: [trade] }],
   [toCsfloatTradeList, { trades: [trade, trade], count: 2 }],
-  [toCsfloatTradeList, { trades: [{ ...trade, contract_id: '6' }], count: 1 }],
   [toCsfloatMe, { user: { steam_id: 76561198 } }],
 ])('one bad element spoils the whole (%#)', (parse, body) => {
   expect(parse(body)).toBeNull();

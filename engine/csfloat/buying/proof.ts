@@ -148,7 +148,8 @@ function reconcileCreate(context: CsfloatContext, hop: StepRow, action: ActionRo
     return;
   }
   const proof = absenceProof(context, action, BOOK);
-  if (proof === undefined) return;
+  // A purchase that can't be read yet may be its doing.
+  if (proof === undefined || proof.total_expected === null) return;
   if (ledger.purchasedSince(accountId, hop.target_id ?? '', earliestEffectOf(attempt.started_at))) {
     const reason =
       'The order never showed in the CSFloat book, but a purchase of its item did: it filled at once';

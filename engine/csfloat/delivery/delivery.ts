@@ -77,9 +77,14 @@ export class CsfloatDeliveryService {
     });
   }
 
-  async readEvidence(accountId: string): Promise<void> {
-    await readStale(this.context, accountId, deliveryEvidenceSurfaces, 'person');
-    await askAboutOwnHold(this.context, accountId);
+  async readEvidence(accountId: string, tradeIds: readonly string[] = []): Promise<void> {
+    const { context } = this;
+    await readStale(context, accountId, deliveryEvidenceSurfaces, 'person');
+    // What its lists do not tell just now, CSFloat may still tell of the very sale.
+    for (const id of tradeIds)
+      if (!this.isTold(accountId, id))
+        await context.tradesReader.syncTrade(accountId, id).catch(() => null);
+    await askAboutOwnHold(context, accountId);
     await this.context.settle.settled(accountId);
   }
 
@@ -110,8 +115,7 @@ export class CsfloatDeliveryService {
       throw new Error(UNREAD_SALE);
     }
     if (!usableConnection(database, accountId)) throw new Error('Connect CSFloat first');
-    const read = database.observation(accountId, sale.observation_id);
-    if (!isCurrent(context, read, FRESH_MS)) throw new Error(UNREAD_SALE);
+    if (!this.isTold(accountId, tradeId)) throw new Error(UNREAD_SALE);
     if (sale.local_id === null) throw new Error(ITEM_NOT_FOUND);
     const { listing_id: listingId, asset_id: assetId } = sale;
     const terms = { ...admittedNow(context, accountId, commandId), tradeId, listingId, assetId };
@@ -119,6 +123,12 @@ export class CsfloatDeliveryService {
     const delivery = new Delivery(context, commandId, accountId, sale.local_id, terms);
     delivery.ensureHop(sale.state_word === 'queued' ? 'CSFLOAT_ACCEPT' : 'CSFLOAT_SEND');
     return commandId;
+  }
+
+  private isTold(accountId: string, tradeId: string): boolean {
+    const { database, ledger } = this.context;
+    const sale = ledger.trade(accountId, tradeId);
+    return isCurrent(this.context, database.observation(accountId, sale?.observation_id), FRESH_MS);
   }
 
   /**

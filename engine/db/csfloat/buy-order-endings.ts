@@ -116,7 +116,9 @@ export function judgeEndedBuyOrders(
 ): void {
   const ended = endedUntold(record, accountId);
   const purchasesRead = purchasesOf(record, accountId);
-  if (ended.length === 0 || purchasesRead === undefined) return;
+  // A purchase that can't be read yet may be of any of them.
+  if (ended.length === 0 || purchasesRead === undefined || purchasesRead.total_expected === null)
+    return;
   // After a week, a purchase may have left the open trades for those of the past.
   const past = latestCompleteObservation(record, accountId, 'csfloat-trade-history');
   const judged = ended

@@ -274,8 +274,8 @@ test('promises wait for fresh reads of CSFloat', () => {
   expect(refusal('steam-list')).toBeNull();
   record.clock.forward(300_001);
   expect(refusal('csfloat-list')).toBe('Refresh CSFloat listings before using this item');
-  // What CSFloat has sold it offers nobody else.
-  expect(refusal('transfer')).toBe('Refresh CSFloat sales before using this item');
+  // What CSFloat has sold it promises nobody else.
+  expect(refusal('transfer')).toBeNull();
   expect(refusal('account-transfer')).toBeNull();
 });
 

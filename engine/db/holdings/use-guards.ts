@@ -265,13 +265,13 @@ export function staleCsfloatRead(
   now: string,
 ): LackingRead | null {
   const connected = connection(record, accountId);
-  if (!promises.includes(use) || !connected || hasLeftCsfloat(record, connected)) return null;
+  // What CSFloat has sold it promises nobody else, and its buyer must not wait for a look at its lists.
+  if (!promises.includes(use) || use === 'transfer') return null;
+  if (!connected || hasLeftCsfloat(record, connected)) return null;
   const isOnSteam = use === 'steam-list' || use === 'steam-relist';
   if (isOnSteam && !marketplaceProtection(record).preventDuplicates) return null;
-  // What CSFloat has sold it offers nobody else, and its buyer must not wait for a look at the stall.
-  const isSold = use === 'transfer';
   const surface = (['csfloat-stall', 'csfloat-trades'] as const).find(
-    (one) => !(isSold && one === 'csfloat-stall') && !fresh(record, accountId, one, now),
+    (one) => !fresh(record, accountId, one, now),
   );
   if (surface === undefined) {
     if (!isOnSteam || !isStallUnseen(record, accountId)) return null;
@@ -297,8 +297,6 @@ function refusalOfUnread(
   const readAt = latestCompleteObservation(record, accountId, surface)?.finished_at;
   const since = readAt ? `since ${readAt}` : `about this account's ${what} yet`;
   const silence = `CSFloat has not answered ${since}, so the desk cannot tell whether the item is free there.`;
-  // A delivery goes on by itself.
-  if (use === 'transfer') return silence;
   const otherwise =
     use === 'csfloat-list' ? '' : ', or switch off the protection against double listing';
   return `${silence} Try again once it answers${otherwise}.`;

@@ -42,8 +42,8 @@ test.each([
   ],
   [
     'csfloat-stall',
-    json({ data: [{ id: SECRET }, { id: 5 }], total_count: 2 }),
-    'An answer of CSFloat (stall) could not be read: data.*.id is an odd number',
+    json({ data: [{ id: SECRET, price: SECRET }], total_count: 1 }),
+    'An answer of CSFloat (listing) could not be read: price is an odd string',
   ],
   [
     'csfloat-trades',

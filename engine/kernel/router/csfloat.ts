@@ -174,17 +174,15 @@ export function deliveryHandlers(
     'csfloat.deliver': async ({ accountId, commandId, tradeId }) => {
       csfloatDelivery.notePresses(accountId, [tradeId]);
       await ensureGcSessionUnlessAway(services, context, accountId);
-      await csfloatDelivery.readEvidence(accountId);
+      await csfloatDelivery.readEvidence(accountId, [tradeId]);
       await csfloatDelivery.advance(csfloatDelivery.queue(accountId, commandId, tradeId).id);
       return null;
     },
     'csfloat.deliverMany': async ({ accountId, deliveries }) => {
-      csfloatDelivery.notePresses(
-        accountId,
-        deliveries.map(({ tradeId }) => tradeId),
-      );
+      const tradeIds = deliveries.map(({ tradeId }) => tradeId);
+      csfloatDelivery.notePresses(accountId, tradeIds);
       await ensureGcSessionUnlessAway(services, context, accountId);
-      await csfloatDelivery.readEvidence(accountId);
+      await csfloatDelivery.readEvidence(accountId, tradeIds);
       const queued: string[] = [];
       const refused: { tradeId: string; reason: string }[] = [];
       for (const { commandId, tradeId } of deliveries) {
