@@ -80,6 +80,8 @@ export class SimulatedWeb {
   readonly listeners = new Set<(request: HeardRequest) => void>();
   /** Decides the fate of requests for which nothing is arranged. */
   misfortune: (route: Route) => WebFault | undefined = () => undefined;
+  /** The form in which a venue's own answer leaves it. */
+  formOf: (route: Route, answer: WireResponse) => WireResponse = asIs;
   /** Called once a request has had its effect, before anyone hears of it. */
   onChange: () => void = () => {};
   private readonly routes: Route[] = [];
@@ -123,6 +125,7 @@ export class SimulatedWeb {
   calmDown(): void {
     this.arranged = [];
     this.misfortune = () => undefined;
+    this.formOf = asIs;
   }
 
   /** A list that fills with the requests from now on: those of the named routes, or all. */
@@ -200,16 +203,23 @@ export class SimulatedWeb {
     if (request.method !== 'GET') {
       const answer = route.answer(request);
       this.onChange();
-      return answer;
+      return this.formOf(route, answer);
     }
     const { url, headers } = request;
     // A bearer's token is a new one every hour, and what it was for would never be let go.
     const reader = headers.get('cookie') ?? headers.get('authorization')?.replace(/^Bearer .*/, '');
     const asked = `${url} ${reader}`;
-    const answer = (fault === 'old' && this.lastAnswers.get(asked)) || route.answer(request);
+    const present = route.answer(request);
+    const last = fault === 'old' ? this.lastAnswers.get(asked) : undefined;
+    // Its headers say when it was sent, and count the request.
+    const answer = last?.status === present.status ? { ...present, body: last.body } : present;
     this.lastAnswers.set(asked, answer);
-    return answer;
+    return this.formOf(route, answer);
   }
+}
+
+function asIs(_route: Route, answer: WireResponse): WireResponse {
+  return answer;
 }
 
 function match(path: string | RegExp, pathname: string): string[] | null {

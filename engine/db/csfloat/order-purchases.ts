@@ -174,14 +174,17 @@ export class Purchases {
       .filter(({ orderId }) => orderId === order.order_id)
       .flatMap(({ tradeIds }) => tradeIds ?? []).length;
     const purchases = this.unclaimed.filter((bought) => this.isOf(order, bought));
-    const datedBefore = purchases.filter(({ at }) => at < later(lookedAt, -CLOCK_SLACK_MS)).length;
+    const datedBefore = purchases.filter(
+      ({ at, cents }) => at < later(lookedAt, -CLOCK_SLACK_MS) && cents !== order.price_cents,
+    ).length;
     const datedAfter = purchases.filter(({ at }) => at > later(lookedAt, CLOCK_SLACK_MS)).length;
     const before = isRedated || filled === null ? 0 : datedBefore;
     const after = isRedated ? 0 : datedAfter;
     // What the last look at the book had counted came first.
     const byBook = Math.min(Math.max(0, known - toldBefore), purchases.length - after);
     const others = purchases.slice(byBook);
-    // What came before that look, and was not counted by it, was bought otherwise.
+    // What came before that look, and was not counted by it, was bought otherwise. Only at the order's very
+    // price it may be its own: the look may have shown an old list.
     const latest = Math.min(others.length, purchases.length - before) - this.byOthers(order);
     const news = Math.max(0, Math.min(Math.max(...order.quantities) - known, latest));
     const untold = others.slice(others.length - news);
