@@ -47,8 +47,15 @@ function proveUnaccepted(delivery: Delivery, read: ObservationRow): void {
   delivery.provedAbsent(ACCEPT, read, 'CSFloat still shows the sale queued');
 }
 
-/** The action that accepts a queued sale, where one may be sent now. */
-export function readyAcceptance(delivery: Delivery, sale: Sale): ActionRow | undefined {
+/**
+ * The action that accepts a queued sale, where one may be sent now. What stood in the way of an earlier press
+ * may be over, and to accept a sale twice does no harm, so each press asks anew.
+ */
+export function readyAcceptance(
+  delivery: Delivery,
+  sale: Sale,
+  isPress = true,
+): ActionRow | undefined {
   proveUnaccepted(delivery, sale.read);
   if (delivery.isStopped()) return undefined;
   validateOwnership(delivery, sale);
@@ -56,15 +63,15 @@ export function readyAcceptance(delivery: Delivery, sale: Sale): ActionRow | und
   const hold = context.ledger.ownHoldRefusal(accountId, context.now());
   if (hold !== null) throw new Error(hold);
   if (delivery.isWaitingOut(ACCEPT)) return undefined;
-  return delivery.hopAction(ACCEPT, wasRefusedInBulk(delivery));
+  return delivery.hopAction(ACCEPT, isPress && delivery.action(ACCEPT)?.state === 'FAILED');
 }
 
-export async function acceptAlone(delivery: Delivery, sale: Sale): Promise<void> {
+export async function acceptAlone(delivery: Delivery, sale: Sale, isPress = true): Promise<void> {
   const { context, accountId, terms } = delivery;
   if (!isInventoryKnown(context, accountId)) {
     if (!(await isSignedIn(context, accountId))) throw new Error(SELLER_SIGNED_OUT);
   }
-  const action = readyAcceptance(delivery, sale);
+  const action = readyAcceptance(delivery, sale, isPress);
   if (action === undefined) return;
   await delivery.attempt(
     action,

@@ -158,7 +158,7 @@ export class CsfloatDeliveryService {
       awaitSeller(delivery, sale.read);
       return;
     }
-    if (state === 'queued') await acceptAlone(delivery, sale);
+    if (state === 'queued') await acceptAlone(delivery, sale, repeated === undefined);
     else if (state === 'pending') await deliverPending(delivery, sale);
     else throw new Error(`CSFloat trade state ${state} needs review`);
     endStopped(this.context, delivery.accountId, ['CSFLOAT_DELIVER']);

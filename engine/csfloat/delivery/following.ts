@@ -10,6 +10,7 @@ import {
   isCancellable,
   isDead,
   lookForOffer,
+  mayBeOut,
   noOfferText,
   type OfferLook,
   offersShown,
@@ -26,7 +27,7 @@ const toBeSentText = 'The sale is accepted. Send its item to the buyer, or the s
 const toBeAcceptedText = 'Accept this sale, or CSFloat cancels it.';
 
 const toConfirmText = 'Confirm the outgoing offer';
-const unreadText = 'Waiting for Steam to show its trade offers';
+export const unreadText = 'Waiting for Steam to show its trade offers';
 const partlyUnpaidText =
   'The Steam offer also gives an item that the buyer does not pay for, and is being cancelled. Then send the sold item once more';
 
@@ -144,7 +145,7 @@ export async function settleSend(delivery: Delivery): Promise<OfferLook> {
     case 'unsent':
       break;
     case 'unread':
-      wait(unreadText);
+      if (mayBeOut(delivery)) wait(unreadText);
       break;
     case 'unresolved':
       wait('Send outcome is unresolved; no second offer will be sent');

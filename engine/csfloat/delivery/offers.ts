@@ -82,6 +82,11 @@ export function offersShown(delivery: Delivery, read: ObservationRow): TradeOffe
     .filter((one) => matchesOffer(delivery, one.offer_id));
 }
 
+/** Whether the desk follows an offer, or may have made one that Steam is still to show. */
+export function mayBeOut(delivery: Delivery): boolean {
+  return delivery.openHop('CSFLOAT_SEND')?.offer_id != null || lastSend(delivery) !== undefined;
+}
+
 /** The last attempt to send an offer, unless Steam refused it. */
 function lastSend(delivery: Delivery) {
   const { database } = delivery.context;

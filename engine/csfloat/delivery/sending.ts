@@ -4,9 +4,16 @@ import { isSignedIn } from '#engine/kernel/signed-in.ts';
 import { BUYER_LEAVES_REASON } from '#shared/answers/work.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import { nowMsOf } from '../context.ts';
-import { endedOfferText, hasEndedForAnother, settleSend } from './following.ts';
+import { endedOfferText, hasEndedForAnother, settleSend, unreadText } from './following.ts';
 import type { Delivery } from './hops.ts';
-import { csfloatOfferMessage, isDead, matchesOffer, noOfferText, readOffers } from './offers.ts';
+import {
+  csfloatOfferMessage,
+  isDead,
+  matchesOffer,
+  mayBeOut,
+  noOfferText,
+  readOffers,
+} from './offers.ts';
 import {
   isCancelAsked,
   readSale,
@@ -28,6 +35,12 @@ export async function deliverPending(delivery: Delivery, sale: Sale): Promise<vo
   if (!delivery.isStopped()) delivery.ensureHop(SEND);
   const look = await settleSend(delivery);
   if (look.kind === 'unsent' || look.kind === 'absent') return sendOffer(delivery, sale);
+  const send = delivery.openHop(SEND);
+  if (look.kind === 'unread' && send && !mayBeOut(delivery)) {
+    // This press goes on by itself once Steam tells its offers.
+    const { steps, now } = delivery.context;
+    steps.setState(send.id, 'RETRYING', now(), unreadText);
+  }
   if (look.kind !== 'found' || look.offers.length > 1) return;
   const [offer] = look.offers;
   if (isDead(offer)) {
