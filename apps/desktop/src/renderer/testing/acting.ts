@@ -28,7 +28,8 @@ export function engineActing(pledged: readonly string[] = []): StandInAnswers {
       groups: [{ accountId: members[0]?.accountId ?? '', quantity: members.length }],
       blocked: [],
       leftOut: [],
-      quantity: Math.max(1, members.length),
+      // Those of a frozen selection are not named.
+      quantity: members.length || 5000,
       retrievals: members.filter(({ casketId }) => casketId).length,
     }),
     'transfer.submit': ({ commandId }) => admitted(commandId, 'TRANSFER'),

@@ -24,11 +24,14 @@ interface SubmitButtonProps extends TabProps {
   tab: ActionGroup;
   /** The tab's own checks stand in the way. */
   blocked: boolean;
+  /** How many items go; left out, it is the whole pick. */
+  count?: number;
   send: () => Promise<unknown>;
 }
 
-export function SubmitButton({ acting, tab, blocked, send }: SubmitButtonProps) {
+export function SubmitButton({ acting, tab, blocked, count, send }: SubmitButtonProps) {
   const { pick, busy, submitting } = acting;
+  const going = count ?? pick.count;
   const { icon, submit } = GROUP_META[tab];
   return (
     <Button
@@ -36,9 +39,9 @@ export function SubmitButton({ acting, tab, blocked, send }: SubmitButtonProps) 
       icon={icon}
       loading={submitting === tab}
       disabled={busy || blocked || submitting !== null}
-      onClick={() => void acting.submit(tab, pick.count, send)}
+      onClick={() => void acting.submit(tab, going, send)}
     >
-      {submit(plural(pick.count, 'item'))}
+      {submit(plural(going, 'item'))}
     </Button>
   );
 }

@@ -3,6 +3,7 @@ import type { CommandOf } from '#shared/commands/types.ts';
 import { engine, invoke } from '../../lib/engine.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import type { InventorySelection } from '../selection.ts';
+import type { Member } from './store-plan.ts';
 
 const ASK_REUSE_MS = 60_000;
 
@@ -79,6 +80,12 @@ export async function checkTransfer(
 /** The plan, if nothing stands in the way of sending it. */
 export function readyPlan({ preview, problem }: TransferCheck): TransferPlan | null {
   return problem === null && preview?.blocked.length === 0 && preview.quantity > 0 ? preview : null;
+}
+
+/** The items without which the rest could go. What an account lacks is told by one word. */
+export function barredItems({ blocked, quantity }: TransferPlan): Member[] {
+  const lines = quantity > 0 ? blocked.filter(({ memberId }) => !/^[a-z]*$/.test(memberId)) : [];
+  return lines.map(({ accountId, memberId }) => ({ accountId, localId: memberId }));
 }
 
 export async function submitTransfer({ sources, request }: Transfer, memo: AskMemo): Promise<void> {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { TransferBlock, TransferPlan } from '#shared/answers/transfers.ts';
-import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
+import { ownerName } from '../../accounts/account-card.ts';
 import { Button } from '../../kit/button.tsx';
 import { Field, Select } from '../../kit/fields.tsx';
 import { Caption } from '../../kit/marks.tsx';
@@ -10,6 +10,7 @@ import { listed, plural } from '../../lib/words/text.ts';
 import type { HoldingRow } from '../holding.ts';
 import { SubmitButton, type TabProps } from './controls.tsx';
 import {
+  barredItems,
   checkTransfer,
   readyPlan,
   submitTransfer,
@@ -63,7 +64,7 @@ export function TransferDetail({ acting }: TabProps) {
       {check.kind === 'asking' && (
         <Caption icon="hourglass">Checking both accounts with Steam…</Caption>
       )}
-      {answer && <Obstacles check={answer} accounts={accounts} rows={pick.rows} />}
+      {answer && <Obstacles acting={acting} check={answer} />}
       {plan && plan.leftOut.length > 0 && (
         <Caption icon="info">{leftOutLine(plan, pick.rows)}</Caption>
       )}
@@ -80,6 +81,7 @@ export function TransferDetail({ acting }: TabProps) {
       <SubmitButton
         acting={acting}
         tab="TRANSFER"
+        count={plan?.quantity}
         blocked={!plan}
         send={() => submitTransfer(transfer, askMemo)}
       />
@@ -101,10 +103,8 @@ function leftOutLine({ leftOut }: TransferPlan, rows: readonly HoldingRow[]): st
   return `No longer on the account, and left out: ${what}.`;
 }
 
-interface ObstaclesProps {
+interface ObstaclesProps extends TabProps {
   check: TransferCheck;
-  accounts: readonly AccountCard[];
-  rows: readonly HoldingRow[];
 }
 
 /** The items that a reason is about, of several whose names are at hand. */
@@ -115,7 +115,9 @@ function itemsNamed(lines: readonly TransferBlock[], rows: readonly HoldingRow[]
   return ` (${first.name}${others.length > 0 ? ` and ${others.length} more` : ''})`;
 }
 
-function Obstacles({ check: { signedOut, problem, preview }, accounts, rows }: ObstaclesProps) {
+function Obstacles({ acting, check: { signedOut, problem, preview } }: ObstaclesProps) {
+  const { accounts, pick, leaveOutItems } = acting;
+  const barred = preview ? barredItems(preview) : [];
   const names = signedOut.map((accountId) => ownerName({ accountId }, accounts));
   const reasons = grouped(
     preview?.blocked ?? [],
@@ -133,11 +135,19 @@ function Obstacles({ check: { signedOut, problem, preview }, accounts, rows }: O
           Steam could not be asked: {problem}
         </Caption>
       )}
+      {barred.length > 0 && (
+        <Caption icon="ban">
+          {plural(barred.length, 'item')} can't be transferred.{' '}
+          <button type="button" onClick={() => void leaveOutItems(barred)}>
+            Leave {barred.length === 1 ? 'it' : 'them'} out
+          </button>
+        </Caption>
+      )}
       {reasons.length > 0 && (
         <ul aria-label="Why this transfer cannot be sent">
           {reasons.map(([reason, lines]) => (
             <li key={reason}>
-              <Caption icon="ban">{reason + itemsNamed(lines, rows)}</Caption>
+              <Caption icon="ban">{reason + itemsNamed(lines, pick.rows)}</Caption>
             </li>
           ))}
         </ul>

@@ -22,9 +22,10 @@ import { useOpenWork, useWorkRefresh } from '../../work/provider.tsx';
 import type { HoldingRow } from '../holding.ts';
 import { itemIdIn, withItemNamed } from '../named-items.ts';
 import { findItem } from '../select-all.ts';
-import { type InventorySelection, selectionKey } from '../selection.ts';
+import { EMPTY_SELECTION, type InventorySelection, selectionKey } from '../selection.ts';
 import { type ActionGroup, groupsFor } from '../verdicts.ts';
 import { type Picked, sharedWallet } from './pick.ts';
+import { excludeFrom, type Member, memberKey } from './store-plan.ts';
 import { useDestinations, useSetChoice } from './use-choices.ts';
 import { useVerdicts, type VerdictFacts } from './use-verdicts.ts';
 
@@ -143,6 +144,24 @@ export function useActing(picked: Picked, props: ActingProps) {
     props.onSelection({ rows: new Map(kept) });
   }
 
+  /** The engine has taken members out of the frozen set. */
+  const onNarrowed = useLatest((narrowed: InventorySelection) => {
+    if (narrowed.manifest?.token === pickKey) props.onSelection(narrowed);
+  });
+
+  async function leaveOutItems(members: readonly Member[]): Promise<void> {
+    const { manifest } = pick.selection;
+    const leftOut = new Set(members.map(memberKey));
+    if (!manifest) return keepPicked(({ row }) => !leftOut.has(memberKey(row)));
+    try {
+      await excludeFrom(manifest, members, (revised) =>
+        onNarrowed({ ...EMPTY_SELECTION, manifest: revised }),
+      );
+    } catch (error) {
+      onMessage({ tone: 'error', title: 'Could not leave them out', detail: sentenceOf(error) });
+    }
+  }
+
   return {
     pick,
     accountIds: props.accountIds,
@@ -162,6 +181,7 @@ export function useActing(picked: Picked, props: ActingProps) {
     choose,
     /** Keeps those selected that the tab takes. */
     leaveOut: (tab: ActionGroup) => keepPicked((one) => groupsFor([one]).allowed.includes(tab)),
+    leaveOutItems,
     listings,
     found,
     repriceable,
@@ -175,10 +195,7 @@ export function useActing(picked: Picked, props: ActingProps) {
     onPrice: choice.onPrice,
     submitting,
     submit,
-    /** The engine has taken members out of the frozen set. */
-    onNarrowed: useLatest((narrowed: InventorySelection) => {
-      if (narrowed.manifest?.token === pickKey) props.onSelection(narrowed);
-    }),
+    onNarrowed,
   };
 }
 
