@@ -40,6 +40,7 @@ function wordsOf(answer: MutationAnswer): string {
 const listings: Call = (port) => port.getMyListingsPage('ann', 0, 500);
 const history: Call = (port) => port.getMyHistoryPage('ann', 0, 500);
 const query: Call = (port) => port.getMyHistoryActionsPage('ann', 0, 50);
+const status: Call = (port) => port.getBuyOrderStatus('ann', '7');
 const wallet = (port: MarketPort) => port.getWallet('ann');
 
 test('a listing is confirmed, repriced and sold, and every page tells of it', async () => {
@@ -233,6 +234,8 @@ test.each<[string, Call, WebFault | WireResponse, string]>([
   ['market-history-query', query, json({ data: { eResult: 8 } }, 400), 'query-my-history-refused'],
   ['market-history-query', query, json({ data: { eResult: 2 } }, 400), 'failed: HTTP 400'],
   ['market-history-query', query, json({ data: { eResult: 1 } }), 'malformed: HTTP 200'],
+  ['market-buy-order-status', status, json({ success: 1, purchases: [] }), 'active is missing'],
+  ['market-buy-order-status', status, json({ success: 1, active: 1 }), 'purchases is missing'],
   ['market-wallet', wallet, ODD_ANSWERS.login, 'wallet market page failed: HTTP 302'],
   ['market-wallet', wallet, page('<html></html>'), 'wallet info missing'],
   ['market-wallet', wallet, page('g_rgWalletInfo = {"success":false};'), 'wallet info missing'],

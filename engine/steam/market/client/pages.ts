@@ -210,13 +210,16 @@ function historyActionOf(event: Fields): MarketHistoryAction {
 
 export function readBuyOrderStatus(answer: JsonAnswer): BuyOrderStatus {
   const order = fieldsOf(answer.body);
-  if (!isSuccess(answer.status) || Number(order.success) !== 1) {
-    throw failure('getbuyorderstatus failed', answer, 'success');
-  }
+  const active = numberOf(order.active);
+  const odd = (field: string) => failure('getbuyorderstatus failed', answer, field);
+  if (!isSuccess(answer.status) || Number(order.success) !== 1) throw odd('success');
+  // What is missing must not pass for an order that has ended, or that has bought nothing.
+  if (Number.isNaN(active)) throw odd('active');
+  if (!Array.isArray(order.purchases)) throw odd('purchases');
   return {
-    active: Boolean(order.active),
+    active: active !== 0,
     // Steam has been seen to say 0 here while it lists every purchase.
-    purchased: Math.max(Number(order.purchased ?? 0), rowsOf(order.purchases).length),
+    purchased: Math.max(countIn(order.purchased) ?? 0, order.purchases.length),
     quantity: Number(order.quantity ?? 0),
     quantityRemaining: Number(order.quantity_remaining ?? 0),
   };
