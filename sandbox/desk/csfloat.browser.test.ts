@@ -38,11 +38,12 @@ test('the printed key lists and delivers through the whole desk, and stands in n
   const sale = await act(folder, 'csfloatBuyerBuys', accountId, listing?.id ?? '');
   await ask('csfloat.refresh', { eligibility: false });
   const commandId = randomUUID();
-  // Accept, send, tell CSFloat.
-  for (let press = 0; press < 3; press += 1)
+  // Accept, and send. CSFloat hears of the offer without another press.
+  for (let press = 0; press < 2; press += 1)
     await ask('csfloat.deliver', { commandId, tradeId: sale.id });
-  const { trades } = await act(folder, 'csfloat', accountId);
-  expect(trades).toMatchObject([{ state: 'pending', steam_offer: { id: expect.any(String) } }]);
+  await expect
+    .poll(async () => (await act(folder, 'csfloat', accountId)).trades)
+    .toMatchObject([{ state: 'pending', steam_offer: { id: expect.any(String) } }]);
 
   expect(desk.log().split(apiKey)).toHaveLength(2);
   const files = readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isFile());

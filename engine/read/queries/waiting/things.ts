@@ -170,7 +170,7 @@ const CSFLOAT_SALES = sql`
           WHERE hop.account_id = sale.account_id AND hop.kind = 'CSFLOAT_SEND'
             AND hop.target_id = sale.trade_id
         ) OR (
-          -- Sent by hand: CSFloat may not know of it before the buyer has accepted it.
+          -- Sent by hand: nobody may have told CSFloat of it.
           sale.state_word = 'pending' AND offer.direction = 'SENT'
           AND offer.counterparty_steam_id64 = sale.data_json ->> '$.buyerSteamId'
           AND offer.offer_id IN (
