@@ -13,6 +13,8 @@ export interface Table {
   ask(command: RuntimeCommand): void;
   /** What was asked for in all areas, the latest last. */
   asked: readonly RuntimeCommand[];
+  /** Something happened that a later fault may come from. */
+  note(sentence: string): void;
   /** Something happened that must not. */
   fault(sentence: string): void;
 }

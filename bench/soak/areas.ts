@@ -1,5 +1,6 @@
 import type { Area } from './area.ts';
 import { csfloat } from './csfloat.ts';
+import { forms } from './forms.ts';
 import { oddAccounts } from './odd-accounts.ts';
 import { outages } from './outages.ts';
 import { pacing } from './pacing.ts';
@@ -25,6 +26,7 @@ export const AREAS = {
   unrest,
   oddAccounts,
   words,
+  forms,
 } satisfies Record<string, Area>;
 
 export type AreaName = keyof typeof AREAS;

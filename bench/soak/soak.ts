@@ -154,6 +154,7 @@ class Soak {
         asked.push(command);
         void rig.send(command).catch((error) => this.hear(command.type, error));
       },
+      note: (sentence) => tell(`${rig.clock.text()} ${sentence}`),
       fault: (sentence) => {
         this.report.faults.push(`${rig.clock.text()} ${sentence}`);
         tell(`Wrong: ${sentence}`);

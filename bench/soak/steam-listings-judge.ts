@@ -46,12 +46,13 @@ const SENT = `
     AND action.kind IN ('CREATE_SELL_LISTING', 'REMOVE_SELL_LISTING', 'UPDATE_SELL_LISTING_PRICE')
   GROUP BY action.id ORDER BY firstAt`;
 
-/** Price changes that failed on an answer by which Steam only puts them off. */
+/** Price changes that failed on an answer by which Steam only puts them off, and which can be read. */
 const PUT_OFF_AT_LAST = `
   SELECT action.id, error FROM action JOIN attempt ON attempt.rowid = (
     SELECT MAX(rowid) FROM attempt WHERE action_id = action.id
   )
   WHERE account_id = ? AND kind = 'UPDATE_SELL_LISTING_PRICE' AND state = 'FAILED'
+    AND response_ref ->> '$.body.data.eResult' = 1
     AND response_ref ->> '$.body.data.eUpdateResult' IN (10, 40, 44, 84)`;
 
 /**
