@@ -65,6 +65,6 @@ test.each([true, false])(
     await change('ben');
     if (isOut) web.forget('ben');
     await change('anna');
-    expect(asked).toEqual(isOut ? ['ben', 'anna'] : ['ben', 'anna', 'ben']);
+    expect(asked).toEqual(isOut ? ['ben', 'anna'] : ['ben', 'anna', 'ben', 'anna']);
   },
 );

@@ -2,7 +2,7 @@ import { parseJson } from '#engine/db/stored-json.ts';
 import type { Clock } from '#engine/kernel/clock.ts';
 import { CameToNothing } from '#engine/kernel/executor/send-failures.ts';
 import type { AuthPort, WebSession } from '#engine/kernel/ports.ts';
-import { CHANGES, type SteamRests, SteamTurnedAway } from '#engine/kernel/steam-rests.ts';
+import { changeTo, type SteamRests, SteamTurnedAway } from '#engine/kernel/steam-rests.ts';
 import {
   redirectTarget,
   type SendWeb,
@@ -217,10 +217,11 @@ export class SignedInWeb {
   ): Promise<WebResponse> {
     const isChange = request.method !== 'GET';
     const isForCommunity = new URL(request.url).host === STEAM_MARKET_HOST;
+    const route = routeOf(request.url);
     for (;;) {
       if (isForCommunity) this.checkRefusal(session);
       if (isForCommunity) this.note(session);
-      const turn = await this.rests.turn(isChange ? CHANGES : routeOf(request.url), patienceMs);
+      const turn = await this.rests.turn(isChange ? changeTo(route) : route, patienceMs);
       const response = await this.sendWeb(request).catch((error) => {
         turn.unanswered();
         throw error;
@@ -238,7 +239,9 @@ export class SignedInWeb {
         turn.unanswered();
         return response;
       }
-      if (response.status === 403 && (await this.isAlone(session))) {
+      const isAlone = response.status === 403 && (await this.isAlone(session));
+      // Whom Steam lets in elsewhere it refuses this one route.
+      if (isAlone && !(await this.isLetIn(session))) {
         turn.answered();
         throw this.refuse(session, REFUSED_ALONE);
       }
@@ -291,14 +294,18 @@ export class SignedInWeb {
       .filter(({ askedAtMs }) => !isTimeYet(askedAtMs, ASKED_LATELY_MS, this.nowMs()))
       .sort((a, b) => b.servedAtMs - a.servedAtMs);
     for (const { session, servedAtMs } of others.slice(0, MOST_WITNESSES)) {
-      const isLetIn = await this.sendWeb(this.lookBy(session)).then(
-        (response) => !isTurnedAway(response),
-        () => false,
-      );
+      const isLetIn = await this.isLetIn(session);
       // One who was never let in may be refused by himself, too.
       if (isLetIn || servedAtMs > 0) return isLetIn;
     }
     return false;
+  }
+
+  private isLetIn(session: WebSession): Promise<boolean> {
+    return this.sendWeb(this.lookBy(session)).then(
+      (response) => !isTurnedAway(response),
+      () => false,
+    );
   }
 
   private isRenewedLately({ steamId64 }: WebSession): boolean {
