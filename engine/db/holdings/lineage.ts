@@ -11,8 +11,8 @@ import { wasTakenOff } from './with-market.ts';
 
 type Sighting = Pick<ObservationRow, 'id' | 'finished_at'>;
 
-// Steam gives a unit a new asset id with every trade, and the game gives it one when its owner puts a
-// sticker or a name on it. Each asset has a row of its own, and the lineage says which became which.
+// A unit may get a new asset id with a trade, and the game gives it one when its owner puts a sticker or
+// a name on it. Each asset has a row of its own, and the lineage says which became which.
 
 const INSERT = sql`
   INSERT OR IGNORE INTO item_lineage (
