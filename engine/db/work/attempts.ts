@@ -160,7 +160,8 @@ const NOT_NOW_IN_A_ROW = sql`
 
 const FIRST_PAUSE_MS = 10_000;
 const LONGEST_PAUSE_MS = 15 * 60_000;
-/** A venue that has said "not now" for so long means "no". */
+/** A venue that has said "not now" so often, and for so long, means "no". */
+const NOT_NOW_BELIEVED_AFTER = 5;
 const NOT_NOW_BELIEVED_MS = 90 * 60_000;
 
 /**
@@ -176,6 +177,8 @@ export function pauseAfterNotNow(
   const { times, since } = record
     .statement<[object], Row>(NOT_NOW_IN_A_ROW)
     .get({ actionId }) as Row;
-  if (since !== null && isTimeYet(since, NOT_NOW_BELIEVED_MS, now)) return null;
+  // Between two of them the desk may have been closed, or could not look what came of the first.
+  const isSaidOften = since !== null && times >= NOT_NOW_BELIEVED_AFTER;
+  if (isSaidOften && isTimeYet(since, NOT_NOW_BELIEVED_MS, now)) return null;
   return later(now, Math.min(FIRST_PAUSE_MS * 2 ** times, LONGEST_PAUSE_MS));
 }

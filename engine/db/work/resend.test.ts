@@ -102,6 +102,20 @@ test('a venue that says "not now" is asked again at growing pauses, and believed
   expect(pauses).toEqual([10, 20, 40, 80, 160, 320, 640, 900, 900, 900, 900, 900]);
 });
 
+test('a "not now" on either side of a night is no lasting one', () => {
+  const listing = wantListed();
+  const notNow = () => {
+    const attempt = startAttempt(record, listing.id, record.now());
+    const retryAfter = pauseAfterNotNow(record, listing.id, record.now());
+    finishAttempt(record, listing.id, attempt, 'AMBIGUOUS', null, record.now(), { retryAfter });
+    notApplied(listing, 'Steam never showed the listing');
+    return retryAfter;
+  };
+  notNow();
+  record.clock.forward(10 * 3_600_000);
+  expect(notNow()).not.toBeNull();
+});
+
 test.each([
   ['the pause after a proof', null],
   ['what a venue put off', '2026-03-02T14:00:00.000Z'],
