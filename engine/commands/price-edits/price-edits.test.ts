@@ -7,7 +7,7 @@ import {
   SECOND,
 } from '#sandbox/steam/market/desk.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
-import { json } from '#sandbox/web/simulated-web.ts';
+import { json, page } from '#sandbox/web/simulated-web.ts';
 import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 
 const DONE = [['DONE', null]];
@@ -111,6 +111,26 @@ test.each([
     expect(desk.edits[1]!.atMs - desk.edits[0]!.atMs).toBeGreaterThanOrEqual(2 * MINUTE);
   }
 });
+
+test.each([
+  ['a code', refusedWith(2), 'unanswered'],
+  ['a page', page('Not found', 404), 'unanswered'],
+  ['nothing', 'down', 'withdrawal-unheard'],
+] as const)(
+  'a lower price and its withdrawal that meet %s leave the listing free to be taken off',
+  async (_what, fate, reason) => {
+    const desk = await openDesk();
+    desk.web.arrange('market-reprice', fate, 999);
+    desk.web.arrange('market-discard', fate, 999);
+    expect(await (await desk.submit('REPRICE', 900)).ended()).toEqual([['FAILED', reason]]);
+    expect(desk.row().price_cents).toBe(1000);
+    const sent = desk.edits.length + desk.discards.length;
+    await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
+    await desk.rig.clock.forward(60 * MINUTE);
+    expect(desk.market.listings(accountId)).toEqual([]);
+    expect([sent <= 5, desk.edits.length + desk.discards.length]).toEqual([true, sent]);
+  },
+);
 
 test.each([
   ['puts off', refusedWith(10)],

@@ -126,6 +126,7 @@ export function updatePrice(
   }
   if (!listing) return heard(RESULT.fail);
   if (listing.state !== 'active') return heard(RESULT.invalidState);
+  if (account.pricesRefused !== undefined) return heard(account.pricesRefused);
   const later = putOff(account, 'prices', PUT_OFF_PRICES);
   if (later !== undefined) return heard(later);
   if (wallet.balanceCents + priceCents > wallet.maxBalanceCents) return heard(RESULT.walletLimit);

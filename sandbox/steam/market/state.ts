@@ -20,6 +20,8 @@ export interface MarketAccount {
   mostToConfirm: number;
   /** How often it has asked for a change of that kind; now and then Steam puts one off. */
   asked: { sales: number; prices: number };
+  /** Steam's number for why it changes no price of a listing, where it does not. */
+  pricesRefused?: number;
   /** On a good day Steam puts nothing off, and its history tells everything at once. */
   isGoodDay: boolean;
   /**

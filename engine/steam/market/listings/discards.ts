@@ -13,6 +13,7 @@ import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
 import { isTimeYet } from '#shared/instants.ts';
+import { isObject } from '#shared/json.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 
 export const DISCARD = 'DISCARD_SELL_LISTING_PRICE_CHANGE';
@@ -20,23 +21,19 @@ export const DISCARD = 'DISCARD_SELL_LISTING_PRICE_CHANGE';
 const SUFFIX = ':discard';
 /** Until then the lower price is one tap away, and who cancelled it is told that it still waits. */
 const SENT_FOR_MS = 24 * 3_600_000;
+/** Where Steam has never said that one waits, the listing must soon be free for what else is wanted. */
+const SENT_IN_DOUBT_FOR_MS = 10 * 60_000;
 const discardBackoffMs = [30_000, 120_000, 600_000];
 const INTERRUPTED = 'process-interrupted-before-outcome';
 
 export const noSendHeard =
-  'Steam answered no send of this discard for a day; the lower price may still be waiting for its confirmation';
+  'Steam answered no send of this discard; the lower price may still be waiting for its confirmation';
 
 export interface DiscardParams {
   listingId: string;
   why: DiscardReason;
   /** The walk that still showed the old price. */
   provedBy?: number;
-}
-
-/** Whether Steam answered, whatever it said. */
-function isHeard(outcome: MutationAnswer['kind'] | null, raw: unknown): boolean {
-  const { status, body } = fieldsOf(raw);
-  return outcome === 'SUBMITTED' || (status === 200 && 'data' in fieldsOf(body));
 }
 
 /** Asks Steam to forget price changes that it may still hold for a confirmation. */
@@ -81,8 +78,9 @@ export class Discards {
     const send = () =>
       context.ports.market.discardListingPriceChange(discard.account_id, listingId);
     return runMutation(context, discard, send, {
-      record: ({ kind, raw }, at) => this.recordAnswer(discard, isHeard(kind, raw), at),
-      tripsBreaker: ({ kind, raw }) => kind === 'AMBIGUOUS' && !isHeard(kind, raw),
+      record: ({ kind, raw }, at) =>
+        this.recordAnswer(discard, this.isHeard(discard, kind, raw), at),
+      tripsBreaker: ({ kind, raw }) => kind === 'AMBIGUOUS' && !this.isHeard(discard, kind, raw),
     });
   }
 
@@ -117,7 +115,9 @@ export class Discards {
     const returnedAt = this.returnedAt(discard);
     const unheard = this.context.database
       .attemptsOf(discard.id)
-      .findLast(({ outcome, response_ref }) => !isHeard(outcome, parseJson(response_ref)));
+      .findLast(
+        ({ outcome, response_ref }) => !this.isHeard(discard, outcome, parseJson(response_ref)),
+      );
     if (returnedAt === null || unheard === undefined) return returnedAt;
     const sentAt = unheard.finished_at ?? unheard.started_at;
     const isRedated = sentAt > this.context.now();
@@ -164,13 +164,28 @@ export class Discards {
     if (change?.state !== 'AWAITING_OBSERVATION') return;
     if (!wasHeard) {
       const [first] = database.attemptsOf(discard.id);
-      if (first === undefined || !isTimeYet(first.started_at, SENT_FOR_MS, at)) {
+      const sentForMs = this.isInDoubt(discard) ? SENT_IN_DOUBT_FOR_MS : SENT_FOR_MS;
+      if (first === undefined || !isTimeYet(first.started_at, sentForMs, at)) {
         database.reviveUnheardDiscard(discard.id, at);
         return;
       }
       database.setActionState(discard.id, 'FAILED', at, noSendHeard);
     }
     database.markDiscardSent(change.id, at);
+  }
+
+  /** Whether Steam answered, whatever it said. */
+  private isHeard(discard: ActionRow, outcome: MutationAnswer['kind'] | null, raw: unknown) {
+    const { status, body } = fieldsOf(raw);
+    // Nothing but a status may also come of a session that has ended, or of the way there.
+    if (this.isInDoubt(discard))
+      return isObject(body) || [200, 302, 403, 404].includes(Number(status));
+    return outcome === 'SUBMITTED' || (status === 200 && 'data' in fieldsOf(body));
+  }
+
+  /** Whether Steam has never said that a price waits for its confirmation. */
+  private isInDoubt(discard: ActionRow): boolean {
+    return this.context.database.actionParams<DiscardParams>(discard).why === 'unanswered';
   }
 
   private returnedAt(discard: ActionRow): string | null {

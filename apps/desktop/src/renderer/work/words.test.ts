@@ -20,6 +20,8 @@ type Changes = Partial<OpenWorkRow>;
 const NOW = Date.parse('2026-06-01T12:00:00Z');
 const inSeconds = (seconds: number) => new Date(NOW + seconds * 1000).toISOString();
 const rowsOf = (...changes: Changes[]) => changes.map((row, at) => workRow(`item ${at}`, row));
+const OLD_PRICE_STANDS =
+  'The old price stands. To sell at another, take the item off the market and list it anew.';
 const LOWER_PRICE: Changes = {
   commandKind: 'REPRICE',
   memberState: 'AWAITING_CONFIRMATION',
@@ -100,7 +102,15 @@ test.each<[Changes, string | undefined]>([
   [{ memberState: 'FAILED', reason: 'unanswered' }, 'unanswered'],
   [
     { memberState: 'FAILED', commandKind: 'REPRICE', reason: 'unanswered' },
-    'Steam did not answer. Nothing changed; try again.',
+    `Steam did not take the new price. ${OLD_PRICE_STANDS}`,
+  ],
+  [
+    {
+      memberState: 'FAILED',
+      commandKind: 'REPRICE',
+      reason: 'Steam did not change the price (it answered with code 2) after 2 attempts',
+    },
+    `Steam did not change the price (it answered with code 2) after 2 attempts. ${OLD_PRICE_STANDS}`,
   ],
   [{ memberState: 'FAILED', reason: 'casket-full' }, 'The storage unit is full.'],
   [{ memberState: 'FAILED', reason: 'command-stopped' }, 'It was stopped.'],

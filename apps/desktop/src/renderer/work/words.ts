@@ -203,18 +203,21 @@ export function workFigure(
   return row.commandKind.startsWith('CSFLOAT_') ? `buyer pays ${amount}` : `you receive ${amount}`;
 }
 
+const OLD_PRICE_STANDS =
+  'The old price stands. To sell at another, take the item off the market and list it anew.';
+/** What the engine says in sentences of a price that Steam did not take. */
+const PRICE_NOT_TAKEN =
+  /^Steam (refused the price change|did not change the price|still shows the listing at its old price)/;
+
 const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
-  [
-    'price-edit-unavailable',
-    "Steam would not change this listing's price. Remove the listing and list the item again.",
-  ],
+  ['price-edit-unavailable', `Steam would not change this listing's price. ${OLD_PRICE_STANDS}`],
   [
     'price-over-wallet-limit',
-    'Steam refused the price: the sale could take your wallet over its limit. Nothing changed.',
+    `Steam refused the price: the sale could take your wallet over its limit. ${OLD_PRICE_STANDS}`,
   ],
-  ['price-change-unavailable', 'Steam says that this price cannot be changed. Nothing changed.'],
+  ['price-change-unavailable', `Steam says that this price cannot be changed. ${OLD_PRICE_STANDS}`],
   ['not-confirmed', 'The lower price was not confirmed in time. Nothing changed.'],
-  ['unanswered', 'Steam did not answer. Nothing changed; try again.'],
+  ['unanswered', `Steam did not take the new price. ${OLD_PRICE_STANDS}`],
   [
     'withdrawal-unheard',
     'Steam did not answer the cancel. The lower price may still be waiting for your confirmation: decline it in the Steam app, or ignore the e-mail.',
@@ -238,7 +241,8 @@ export function failureReason(
   const isPriceChange =
     commandKind === 'REPRICE' || PRICE_CHANGE_ACTIONS.includes(actionKind ?? '');
   const sentence = (isPriceChange && PRICE_CHANGE_FAILURE.get(reason)) || reasonText(reason);
-  return withItemNamed(withTimesInZone(sentence), members);
+  const closing = PRICE_NOT_TAKEN.test(reason) ? `. ${OLD_PRICE_STANDS}` : '';
+  return withItemNamed(withTimesInZone(`${sentence}${closing}`), members);
 }
 
 /** What keeps work from beginning, as a sentence. */
