@@ -12,6 +12,8 @@ const BEING_SENT = `
   WHERE action.state = 'RUNNING' AND finished_at IS NULL`;
 
 const LONGEST_SHUT_MS = 20 * 60_000;
+/** After a day without a word on it, a buy order counts as cancelled. */
+const LONGEST_REFUSED_MS = 20 * 60 * 60_000;
 const OUTAGE_MS = 60 * 60_000;
 const MORE_THAN_ARE_ASKED = 1000;
 
@@ -23,7 +25,12 @@ export const outages: Area = ({ rig, random, pick, fault }) => {
   const { web } = rig.world;
   let isDue = false;
   const heard = new Set<string>();
-  web.listeners.add(({ route }) => heard.add(route));
+  const pages = new Set<string>();
+  const refused = new Set<string>();
+  web.listeners.add(({ route, method }) => {
+    heard.add(route);
+    if (method === 'GET') pages.add(route);
+  });
 
   async function loseDisk(): Promise<void> {
     const patienceMs = random() * LONGEST_WAIT_MS;
@@ -51,6 +58,15 @@ export const outages: Area = ({ rig, random, pick, fault }) => {
         weight: 1,
         play: () => rig.world.steamSites.shutOut('*', random() * LONGEST_SHUT_MS),
       },
+      'Steam refuses one kind of page for hours': {
+        weight: 1,
+        play() {
+          const route = pick([...pages].filter((page) => !refused.has(page)));
+          if (route === undefined) return;
+          refused.add(route);
+          rig.world.steamSites.shutOut(route, random() * LONGEST_REFUSED_MS);
+        },
+      },
       'one kind of request fails for an hour': {
         weight: 1,
         play() {
@@ -71,6 +87,7 @@ export const outages: Area = ({ rig, random, pick, fault }) => {
         },
       },
     },
+    windDown: () => rig.world.steamSites.letIn(),
     judge: () => [],
   };
 };

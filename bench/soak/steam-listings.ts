@@ -13,6 +13,9 @@ type Submit = CommandOf<'command.submit'>;
 const DOLLAR = 1;
 const YEN = 8;
 
+const PRICES_REFUSED_WITH = [2, 11, 80];
+const PRICES_REFUSED_MS = 6 * 3_600_000;
+
 /** After so many sales Steam puts the next three off. */
 const SALES_BEFORE_PAUSE = 15;
 
@@ -183,6 +186,11 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
           if (localId) submit('REPRICE', [{ accountId, localId, ...priced(accountId)(localId) }]);
         }
       }),
+      'Steam changes no prices for hours': move(1, (accountId) => {
+        const account = market.account(accountId);
+        account.pricesRefused = pick(PRICES_REFUSED_WITH);
+        void rig.clock.sleep(random() * PRICES_REFUSED_MS).then(() => delete account.pricesRefused);
+      }),
       moveCountry: move(1, (accountId) => {
         const { currency } = market.account(accountId).wallet;
         market.changeCurrency(accountId, currency === YEN ? DOLLAR : YEN);
@@ -199,6 +207,7 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
 
     windDown() {
       for (const accountId of rig.accountIds) {
+        delete market.account(accountId).pricesRefused;
         for (const { kind, id } of market.waiting(accountId)) {
           if (kind === 'SELL_LISTING') market.confirm(accountId, id);
         }

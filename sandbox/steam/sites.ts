@@ -59,6 +59,11 @@ export class SteamSites implements Gate {
     this.shut.set(route, { untilMs: this.nowMs() + forMs, answer });
   }
 
+  /** Every door is open again. */
+  letIn(): void {
+    this.shut.clear();
+  }
+
   turnedAway(request: RouteRequest, route: string): WireResponse | null {
     const isMarketChange = request.method === 'POST' && request.url.pathname.startsWith('/market/');
     for (const name of ['*', route, ...(isMarketChange ? [MARKET_CHANGES] : [])]) {
