@@ -102,6 +102,8 @@ export interface CsfloatBuyOrder {
 
 export interface CsfloatBuyOrderPage {
   orders: CsfloatBuyOrder[];
+  /** Orders of which no more than that can be read. */
+  unreadIds: string[];
   count: number | null;
   raw: unknown;
 }

@@ -42,7 +42,6 @@ test.each([
   [toCsfloatStallPage, { data: [listing, 5] }],
   [toCsfloatInventory, [item, item]],
   [toCsfloatBuyOrderPage, { orders: [order, { ...order, id: '9a' }] }],
-  [toCsfloatBuyOrderPage, { orders: [{ ...order, market_hash_name: ' ' }] }],
   [toCsfloatTradeList, { trades: [trade] }],
   [toCsfloatTradeList, { trades: [trade, trade], count: 2 }],
   [toCsfloatMe, { user: { steam_id: 76561198 } }],

@@ -137,9 +137,11 @@ function reconcileCreate(context: CsfloatContext, hop: StepRow, action: ActionRo
     takeBackUnwanted(context, hop, placed.order_id);
     return;
   }
+  const book = database.latestCompleteObservation(accountId, BOOK);
+  // It may stand there in a form that can't be read yet.
+  if (book?.total_expected === null) return;
   const namedId = namedOrderId(attempt);
   if (namedId !== undefined) {
-    const book = database.latestCompleteObservation(accountId, BOOK);
     if (book === undefined || !provesAbsence(context, action, book)) return;
     const reason =
       'CSFloat answered with the new order, which left the book before a CSFloat read showed it: it filled at once or was cancelled';

@@ -11,7 +11,8 @@ const buyOrderPageSize = 50;
 
 interface BookWalk {
   pages: number;
-  orders: Map<string, CsfloatBuyOrder>;
+  /** By their ids, and null for one that stands there and can't be read. */
+  orders: Map<string, CsfloatBuyOrder | null>;
   count: number | null;
 }
 
@@ -30,6 +31,10 @@ export class CsfloatBuyOrdersReader {
     const startedAt = now();
     const walk: BookWalk = { pages: 0, orders: new Map(), count: null };
     const error = asked ? await this.walk(asked, walk).catch(errorText) : 'not-connected';
+    const orders = [...walk.orders.values()].filter((order) => order !== null);
+    const unreadIds = [...walk.orders.keys()].filter((id) => walk.orders.get(id) === null);
+    // One that is new may be what the desk has just asked for, so that nothing is proven absent.
+    const isTold = unreadIds.every((id) => this.ledger.buyOrder(accountId, id) !== undefined);
     return recordRead(
       this.context,
       {
@@ -38,10 +43,10 @@ export class CsfloatBuyOrdersReader {
         generation: error === null ? (asked?.generation ?? null) : null,
         startedAt,
         pagesWalked: walk.pages,
-        totalExpected: walk.count,
+        totalExpected: isTold ? walk.count : null,
         error,
       },
-      (id) => this.ledger.observeBuyOrders(accountId, id, [...walk.orders.values()], now()),
+      (id) => this.ledger.observeBuyOrders(accountId, id, orders, now(), unreadIds),
     );
   }
 
@@ -54,15 +59,18 @@ export class CsfloatBuyOrdersReader {
       walk.pages += 1;
       if (read.kind !== 'ok') return csfloatReadReason(read);
       if (!isStill(this.context, asked)) return 'connection-changed';
-      const { orders } = read.value;
+      const orders = [
+        ...read.value.orders.map((order) => [order.orderId, order] as const),
+        ...read.value.unreadIds.map((id) => [id, null] as const),
+      ];
       // Who has no order may be told no count.
       const isNew = orders.length === 0 && !this.ledger.hasOrders(account_id, 'BUY');
       const count = read.value.count ?? (isNew ? 0 : null);
       if (count === null || count !== (walk.count ?? count)) return 'count-missing-or-changed';
       walk.count = count;
-      const unseen = orders.filter(({ orderId }) => !walk.orders.has(orderId));
+      const unseen = orders.filter(([id]) => !walk.orders.has(id));
       if (orders.length > 0 && unseen.length === 0) return 'repeated-page';
-      for (const order of unseen) walk.orders.set(order.orderId, order);
+      for (const [id, order] of unseen) walk.orders.set(id, order);
       if (walk.orders.size === count) return null;
       if (walk.orders.size > count || orders.length === 0) return 'count-mismatch';
     }

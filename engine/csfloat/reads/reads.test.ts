@@ -281,6 +281,28 @@ test('open trades must be whole and our own', async () => {
   expect(ledger.trade('anna', sale.id)).toBeUndefined();
 });
 
+test('an odd buy order keeps no other from being read, and is not called gone', async () => {
+  const { csfloat, web, book, ledger } = await open();
+  const place = (price: number) =>
+    csfloat.placeBuyOrder('anna', { market_hash_name: 'Fracture Case', price, qty: 1 });
+  const known = place(30);
+  await book();
+  const other = place(40);
+  const tell = (...orders: object[]) => {
+    web.arrange('csfloat-orders', json({ orders, count: orders.length }));
+    return book();
+  };
+  expect(await tell({ ...known, price: '30' }, other)).toMatchObject({ total_expected: 2 });
+  expect([known, other].map(({ id }) => ledger.buyOrder('anna', id)?.price_cents)).toEqual([
+    30, 40,
+  ]);
+  // One that is new could be any that was just asked for.
+  expect(await tell(known, other, { ...place(50), price: null })).toMatchObject({
+    complete: 1,
+    total_expected: null,
+  });
+});
+
 test.each([
   ['a purchase', 1, { complete: 1, total_expected: null }, ['queued', undefined, 'queued']],
   ['a known sale', 0, { complete: 1, total_expected: 2 }, ['queued', 'queued', 'queued']],
