@@ -6,6 +6,7 @@ import { isBeyondView, type ViewAccount } from '../../accounts/account-card.ts';
 import { grouped } from '../../lib/grouped.ts';
 import { useLatest } from '../../lib/latest.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
+import { withTimesInZone } from '../../lib/time/format.ts';
 import { COMMAND_KIND } from '../../lib/words/states.ts';
 import { plural } from '../../lib/words/text.ts';
 import { busyKeysFromWork, itemIsBusy } from '../../lib/words/work.ts';
@@ -204,13 +205,18 @@ const unitsOf = (members: readonly RefusedMember[]) =>
 
 /** How many, and the reason that most of them share. */
 function whyLeftOut(leftOut: readonly RefusedMember[]): string {
-  const reasons = grouped(leftOut, ({ reason }) => reason)
-    .map(([reason, members]) => ({ reason, units: unitsOf(members) }))
-    .sort((a, b) => b.units - a.units);
-  const [most, ...others] = reasons;
-  if (!most) return '';
-  const share = others.length > 0 ? `, ${most.units.toLocaleString()} of them` : '';
-  return `${plural(unitsOf(leftOut), 'item')} left out${share}: ${most.reason}. `;
+  const [most = [], ...others] = grouped(
+    leftOut,
+    // Items that are refused alike differ in the numbers of theirs that it names.
+    ({ accountId, reason }) => accountId + reason.replace(/[\w-]*\d[\w-]*/g, ''),
+  )
+    .map(([, members]) => members)
+    .sort((a, b) => unitsOf(b) - unitsOf(a));
+  const share = others.length > 0 ? `, ${unitsOf(most).toLocaleString()} of them` : '';
+  const [reason = '', ...reasons] = new Set(most.map((member) => member.reason));
+  const such = reasons.length > 0 ? ' like this' : '';
+  const why = withTimesInZone(reason).replace(/\.$/, '');
+  return `${plural(unitsOf(leftOut), 'item')} left out${share}${such}: ${why}. `;
 }
 
 /** A picked row is as old as its list, which stands still while what was for sale is taken off. */
