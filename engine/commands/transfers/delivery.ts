@@ -34,8 +34,11 @@ export function reconcileDelivery(
   });
   if (source === undefined || destination === undefined) return;
   const trade = executedTrade(database, batch.account_id, offer.trade_id ?? '');
-  // Once nobody can take it back, its new owner may have used the items up, sold or returned them.
-  const isFinal = trade?.status === 'COMPLETE' && protectedUntil(trade) < now();
+  const history = database.latestCompleteObservation(batch.account_id, 'steam-trade-history');
+  // Once nobody can take it back, its new owner may have used the items up, sold or returned them. Until the
+  // history is read after that, somebody may have.
+  const isFinal =
+    trade?.status === 'COMPLETE' && protectedUntil(trade) < (history?.started_at ?? '');
   const assets = batches.assets(batch.command_id, batch.account_id);
   const hasArrived = () =>
     assets.every((asset) => hasLeft(context, batch, asset)) &&
