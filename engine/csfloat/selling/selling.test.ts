@@ -682,7 +682,7 @@ test('a price that CSFloat put off does not come after a later one', async () =>
   expect(listing.price).toBe(480);
 });
 
-test('an item can be listed as soon as its lock has ended, though CSFloat was last seen to refuse it', async () => {
+test('an item can be listed as soon as its lock has ended, though both venues were last seen to refuse it', async () => {
   const account = anna();
   const freeAtMs = new ManualClock().now().getTime() + 30 * MINUTE_MS;
   const item = account.items.find(({ id }) => id === '102');
@@ -691,6 +691,8 @@ test('an item can be listed as soon as its lock has ended, though CSFloat was la
   const forwardTo = (ms: number) => rig.clock.forward(ms - rig.clock.now().getTime());
   await forwardTo(freeAtMs - 8 * MINUTE_MS);
   await rig.ask({ type: 'csfloat.refresh', accountId, eligibility: true });
+  await forwardTo(freeAtMs - MINUTE_MS);
+  await rig.during(rig.services.tradeService.syncEligibility(accountId));
   await forwardTo(freeAtMs + MINUTE_MS);
   expect(await ended(await list(['102']), 20 * MINUTE_MS)).toEqual(['CREATE DONE']);
 });

@@ -1,4 +1,4 @@
-import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
+import { accountRef, communityRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { csfloatListingLooks } from '#engine/db/work/awaited-looks.ts';
@@ -10,6 +10,7 @@ import { endUnsendable, sendQueued } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { type Met, whatItCorrects } from '../corrections.ts';
 import { listingRef, readAll, readNow, readStale } from '../evidence.ts';
+import { isSeenLocked } from '../item-checks.ts';
 import { askAboutOwnHold } from '../own-hold.ts';
 import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
 import { outpacedText, Presses } from '../presses.ts';
@@ -101,6 +102,8 @@ export class CsfloatSellingService implements ProofOwner {
       if (priority === 'person') {
         await context.reads.ensureFresh(accountId, ['csfloat-inventory'], priority);
         await askAboutOwnHold(context, accountId);
+        if (members.some((one) => one.accountId === accountId && isSeenLocked(context, one)))
+          await readNow(context, accountId, communityRef, priority);
       }
       await readStale(context, accountId, csfloatListingLooks, priority);
     };
