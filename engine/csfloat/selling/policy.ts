@@ -60,7 +60,7 @@ export class CsfloatListingPolicy {
         'Steam has not told lately that this item can be traded; press again in a moment',
       );
     }
-    if (evidence.lastingWord(item)?.marketable === 0) {
+    if (evidence.community(accountId, assetId)?.marketable === 0) {
       throw new Error('Item is not marketable on Steam');
     }
     return assetId;
