@@ -1,6 +1,6 @@
 import { accountOfSteamId } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { itemOfAsset, linkHandedOver } from '#engine/db/holdings/lineage.ts';
+import { itemOfAsset, linkHandedOver, linkTradeLine } from '#engine/db/holdings/lineage.ts';
 import { economicEvent, postEconomicEvent } from '#engine/db/ledger/postings.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
@@ -30,7 +30,9 @@ export function postTradeEffects(
     const unproven = assetsOnTheirWay(record, trade);
     const isMoot = undoesUnposted(record, trade);
     for (const line of lines) {
-      if (peer && line.new_asset_id === null) followUntold(record, line, peer.id);
+      const { asset_id: assetId, new_asset_id: newId, observation_id: observationId } = line;
+      if (newId !== null) linkTradeLine(record, assetId, newId, observationId, record.now());
+      else if (peer) followUntold(record, line, peer.id);
       if (isMoot || unproven.has(line.asset_id)) continue;
       postTradeEffect(record, trade, line);
     }

@@ -51,8 +51,8 @@ function remember(count: number, agoMs = HOUR_MS, apartMs = HOUR_MS): Trade[] {
   ).reverse();
 }
 
-function giveAway(assetId: string): Trade {
-  const { id } = trades.send({ from: 'ada', to: STRANGER, gives: [assetId] });
+function giveAway(assetId: string, to = STRANGER): Trade {
+  const { id } = trades.send({ from: 'ada', to, gives: [assetId] });
   trades.confirm(id);
   return trades.accept(id) as Trade;
 }
@@ -96,6 +96,22 @@ describe('the ledger', () => {
       expect(holdersOf(rig.database, 'ada', item?.local_id ?? '')).toEqual([]);
     },
   );
+
+  test('what leaves after a reversed trade has brought it back was not traded away', async () => {
+    trades.state.assetIds = 'told';
+    await rig.connect();
+    await rig.clock.forward(HOUR_MS);
+    const { id } = giveAway('5', 'ben');
+    await rig.clock.forward(HOUR_MS);
+    const item = () => rig.database.itemByAssetId('ada', '5');
+    expect(item()?.end_reason).toBe('traded');
+    trades.reverse(id);
+    await rig.clock.forward(HOUR_MS);
+    rig.world.steam.take('ada', '5');
+    await rig.clock.forward(HOUR_MS);
+    await history();
+    expect(item()).toMatchObject({ location: 'MISSING', end_reason: null });
+  });
 
   test('a trade that Steam may still reverse is no news from the future', async () => {
     expect(giveAway('5').settlesMs).toBeGreaterThan(trades.nowMs());
