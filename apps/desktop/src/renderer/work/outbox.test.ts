@@ -109,6 +109,15 @@ test('what needs its trader for another reason than he has seen is news', () => 
   expect(unseenFailures(blocked('Cancel the held trade'), seen)).toHaveLength(1);
 });
 
+test('an item that was left out for a reason that its trader has seen is no news', () => {
+  const leftOut = (name: string, reason: string) => [
+    workRow(name, { memberState: 'REJECTED', reason }),
+  ];
+  const seen = acknowledgeSeen(new Set(), leftOut('one', 'No room is left'));
+  expect(unseenFailures(leftOut('another', 'No room is left'), seen)).toEqual([]);
+  expect(unseenFailures(leftOut('another', 'It is listed'), seen)).toHaveLength(1);
+});
+
 test('the oldest seen failures are forgotten, but never one that is on screen', () => {
   const failures = Array.from({ length: SEEN_LIMIT + 1 }, (_, at) =>
     workRow(`item ${at}`, { memberState: 'FAILED' }),

@@ -15,6 +15,8 @@ function isTrouble(row: WorkRow): boolean {
 
 /** What its trader has seen to may come to need him for something else. */
 function troubleKey(row: WorkRow): string {
+  // Of thousands that found no room, more come into the list whenever other work ends.
+  if (row.memberState === 'REJECTED') return `${row.commandId}:${row.reason}`;
   return row.memberState === 'BLOCKED' ? `${workKey(row)}:${row.reason}` : workKey(row);
 }
 
