@@ -6,7 +6,9 @@ const MINUTE_MS = 60_000;
 const LONGEST_MS = 8 * 60 * MINUTE_MS;
 const MORE_THAN_ARE_ASKED = 1000;
 
-const REFUSAL = page('<html><head><title>Just a moment...</title></head></html>', 403);
+const REFUSALS = [403, 429].map((status) =>
+  page('<html><head><title>Just a moment...</title></head></html>', status),
+);
 
 type Change = (parent: Fields, key: string) => void;
 
@@ -124,9 +126,10 @@ export const forms: Area = ({ rig, random, pick, note }) => {
         weight: 1,
         play() {
           const [route] = pick([...longest]) ?? [];
-          if (!route) return;
-          web.arrange(route.name, REFUSAL, MORE_THAN_ARE_ASKED);
-          const words = 'is turned away by a page';
+          const refusal = pick(REFUSALS);
+          if (!route || !refusal) return;
+          web.arrange(route.name, refusal, MORE_THAN_ARE_ASKED);
+          const words = `is turned away by a page with ${refusal.status}`;
           void during(random() * LONGEST_MS, route, words, () => web.mend(route.name));
         },
       },
