@@ -18,8 +18,8 @@ import type {
 } from '#shared/venues/csfloat.ts';
 import { faultAt, noteOddAnswer } from '#shared/venues/odd-answers.ts';
 
-// A body is read whole or not at all: a page without its one bad element would prove that element
-// gone.
+// What can't be read of a list is told too, or spoils it: a page without its one bad element would prove that
+// element gone.
 
 /** Null for a body that lacks the shape. */
 export type Parser<Value> = (body: unknown) => Value | null;

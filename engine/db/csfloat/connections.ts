@@ -46,17 +46,21 @@ export function keyedConnection(
   return credential_ref === null ? undefined : { ...row, credential_ref };
 }
 
+/** CSFloat cannot be read before a person does something about the key. */
+export function needsPerson({ status }: VenueConnectionRow): boolean {
+  return status === 'DISCONNECTED' || status === 'INVALID_KEY' || status === 'RESTRICTED';
+}
+
 /**
- * A connection on whose reads and key the desk may act. One that is throttled still has a good key:
- * CSFloat only asked for patience.
+ * A connection on whose reads and key the desk may act. Where CSFloat asked for patience, or did not tell of
+ * the account, its other answers speak for themselves.
  */
 export function usableConnection(
   record: RecordConnection,
   accountId: string,
 ): KeyedConnection | undefined {
   const connected = keyedConnection(record, accountId);
-  const isUsable = connected?.status === 'CONNECTED' || connected?.status === 'THROTTLED';
-  return isUsable ? connected : undefined;
+  return connected && !needsPerson(connected) ? connected : undefined;
 }
 
 const CONNECT = sql`

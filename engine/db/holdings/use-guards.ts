@@ -1,5 +1,9 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { connection, type VenueConnectionRow } from '#engine/db/csfloat/connections.ts';
+import {
+  connection,
+  needsPerson,
+  type VenueConnectionRow,
+} from '#engine/db/csfloat/connections.ts';
 import { areTradesStillRead, fresh, isStallUnseen } from '#engine/db/csfloat/freshness.ts';
 import { csfloatOpenSaleSql, csfloatTradeSettledSql } from '#engine/db/csfloat/words.ts';
 import { unendedSellSql } from '#engine/db/orders/orders.ts';
@@ -300,11 +304,6 @@ function refusalOfUnread(
   const otherwise =
     use === 'csfloat-list' ? '' : ', or switch off the protection against double listing';
   return `${silence} Try again once it answers${otherwise}.`;
-}
-
-/** CSFloat cannot be read before a person does something about the key. */
-function needsPerson({ status }: VenueConnectionRow): boolean {
-  return status === 'DISCONNECTED' || status === 'INVALID_KEY' || status === 'RESTRICTED';
 }
 
 const ANYTHING_ON_CSFLOAT = sql`
