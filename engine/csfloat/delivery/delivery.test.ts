@@ -358,12 +358,12 @@ test.each([
 ] as const)(
   'CSFloat hears of an offer that is out without another press, %s, and its buyer can say that he has the item',
   async (_how, fate, times) => {
-    const { rig, trades, web, sale, id, offers, press, hops } = await accepted();
+    const { rig, trades, web, sale, id, offers, press, view, hops } = await accepted();
     if (fate) web.arrange('csfloat-offer', fate);
     const told = web.watch('csfloat-offer');
     await press();
     await rig.clock.forward(10_000);
-    expect(told).toHaveLength(1);
+    expect([told.length, view()?.error]).toEqual([1, 'Confirm the outgoing offer']);
     const offerId = offers()[0]?.id ?? '';
     trades.confirm(offerId);
     trades.accept(offerId);

@@ -244,7 +244,9 @@ export class Delivery {
     const { steps, now } = this.context;
     const hopId = action.step_id ?? '';
     if (answer.kind === 'DEFINITIVELY_REJECTED') {
-      const state = answer.retryAfterMs === undefined ? 'FAILED' : 'RETRYING';
+      // CSFloat is told again, and its refusal must not hide what its seller has to do about the offer.
+      const goesOn = answer.retryAfterMs !== undefined || action.kind === 'CSFLOAT_NOTIFY';
+      const state = goesOn ? 'RETRYING' : 'FAILED';
       steps.setState(hopId, state, now(), maskSecrets(answer.reason));
       return;
     }

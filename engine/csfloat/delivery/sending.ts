@@ -135,7 +135,7 @@ async function sendOffer(delivery: Delivery, sale: Sale, isAnew = false): Promis
   );
 }
 
-/** Telling CSFloat twice does no harm, so it is told on every press until its trade names the offer. */
+/** CSFloat is told again until its trade names the offer. */
 async function tell(delivery: Delivery, sale: Sale, offerId: string): Promise<void> {
   if (sale.trade.offerId === offerId) return delivery.finish(NOTIFY, sale.read);
   const { context, accountId } = delivery;
