@@ -140,11 +140,14 @@ export class EngineRig {
     return [...this.world.steam.accounts.keys()];
   }
 
-  /** What the record calls an item, on whichever account it is. Its owner may give it another asset id. */
+  /**
+   * What the record calls an item, on the account that it was last seen on. Its owner may give it another asset
+   * id, and a trade may leave it the one that it has.
+   */
   localIdOf(assetId: string): string | undefined {
     return this.accountIds
-      .map((accountId) => this.database.itemByAssetId(accountId, assetId)?.local_id)
-      .find((localId) => localId !== undefined);
+      .flatMap((accountId) => this.database.itemByAssetId(accountId, assetId) ?? [])
+      .sort((one, other) => other.last_seen_obs - one.last_seen_obs)[0]?.local_id;
   }
 
   /** Sends a command as the shell would, and lets no time pass. A killed engine never answers. */
