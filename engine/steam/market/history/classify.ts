@@ -158,7 +158,9 @@ function ofGone(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
   }
   // One that was confirmed since the last walk is for sale, whatever the page without it says.
   const confirmedBy = evidence.book.putOnSaleBy(order.account_id, order.venue_order_id);
-  const wasPending = order.state === 'PENDING_EXTERNAL' && confirmedBy === undefined;
+  // Its state says no more how it was last seen once nothing has explained its end for a while.
+  const seen = evidence.book.steamListing(order.account_id, order.venue_order_id ?? '');
+  const wasPending = seen?.raw_bucket === 'PENDING_CONFIRMATION' && confirmedBy === undefined;
   const still =
     wasPending && hold.kind === 'unknown' ? shownAfterEnding(database, order, now) : hold;
   if (still.kind === 'held') {

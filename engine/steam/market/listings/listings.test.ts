@@ -106,6 +106,21 @@ test.each([
   },
 );
 
+test('a listing whose item is used up before it was confirmed has lapsed, however long Steam refused its history', async () => {
+  const desk = await openMarketDesk();
+  const { rig, market } = desk;
+  market.account(accountId).confirms.listings = true;
+  await desk.submit('LIST', 1000);
+  await rig.clock.forward(10 * MINUTE);
+  rig.world.steamSites.shutOut('market-history', 360 * MINUTE);
+  market.decline(accountId);
+  rig.world.steam.take(accountId, RIFLE);
+  await rig.clock.forward(300 * MINUTE);
+  expect(desk.sellOrders()).toEqual(['UNEXPLAINED unknown']);
+  await rig.clock.forward(240 * MINUTE);
+  expect(desk.sellOrders()).toEqual(['ENDED_LAPSED probable']);
+});
+
 test('a listing that its trader takes off while it waits for the phone is told as replaced', async () => {
   const { rig, market, walk, submit } = await openMarketDesk();
   market.account(accountId).confirms.listings = true;
