@@ -318,6 +318,11 @@ test('a sale that Steam takes back is no income, whether it was posted or not', 
   const { priceCents } = market.listings(accountId)[0] ?? {};
   const sale = { kind: 'MARKET_SALE', cents: priceCents, currency: 1 };
   await sell(desk.listingId);
+  desk.web.formOf = (_route, answer) => ({
+    ...answer,
+    body: answer.body.replaceAll('"failed":0', '"failed":{"value":0}'),
+  });
+  await lookAtAll();
   expect(posted()).toEqual([sale]);
   market.takeBackSale(accountId, desk.listingId);
   const other = market.list(accountId, { assetId: '102', priceCents: 500 });

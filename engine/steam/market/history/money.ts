@@ -16,7 +16,7 @@ const UNDONE = ['failed', 'needs_rollback', 'funds_returned', 'funds_revoked'];
 /** Steam has undone the purchase, or is about to: nobody keeps the money. */
 export function isUndone({ raw }: MarketHistoryEvent): boolean {
   const purchase = fieldsOf(raw.purchase);
-  return UNDONE.some((mark) => Number(purchase[mark] ?? 0) !== 0);
+  return UNDONE.some((mark) => Number(purchase[mark]) > 0);
 }
 
 /**
