@@ -231,6 +231,22 @@ test('nothing is listed on Steam that may stand in a CSFloat stall which the des
   await rig.until(() => market.listings('anna').length === 1);
 });
 
+test.each([
+  ['has another form', json({ user: {} })],
+  ['fails', json({ code: 1, message: 'internal error' }, 500)],
+  ['is turned away by a page', page('Sorry, you have been blocked', 403)],
+])(
+  'an item is listed on Steam though what CSFloat tells of the account %s',
+  async (_how, answer) => {
+    const { rig, market, web, localId } = await openAnnasDesk();
+    web.arrange('csfloat-me', answer, 999);
+    await rig.clock.forward(35 * 60_000);
+    const members = [{ accountId: 'anna', localId: localId('101'), priceReceiveCents: 500 }];
+    await rig.ask({ type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
+    await rig.until(() => market.listings('anna').length === 1);
+  },
+);
+
 test('while CSFloat is away, a listing on Steam is refused with since when it has not answered', async () => {
   const { rig, web, localId } = await openAnnasDesk();
   const readAt = rig.database.latestCompleteObservation('anna', 'csfloat-stall')?.finished_at;

@@ -8,7 +8,13 @@ import { KeyedLocks } from '#engine/kernel/locks.ts';
 import type { MarketplaceConnectResult, MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import { errorText } from '#shared/errors.ts';
 import type { CsfloatMe, CsfloatReadFailure } from '#shared/venues/csfloat.ts';
-import { csfloatReadReason, isStill, requireConnected, unavailable } from './connection.ts';
+import {
+  csfloatReadReason,
+  isOfOneAnswer,
+  isStill,
+  requireConnected,
+  unavailable,
+} from './connection.ts';
 
 const venue = 'csfloat';
 const csfloatStatusSurface = 'csfloat-account-status';
@@ -274,7 +280,7 @@ function statusAfter(failure: CsfloatReadFailure): ConnectionStatus {
     case 'throttled':
       return 'THROTTLED';
     case 'unavailable':
-      return 'UNAVAILABLE';
+      return isOfOneAnswer(failure) ? 'CONNECTED' : 'UNAVAILABLE';
   }
 }
 

@@ -4,6 +4,7 @@ import {
   keyedConnection,
   type VenueConnectionRow,
 } from '#engine/db/csfloat/connections.ts';
+import { fieldsOf, wholeOrNull } from '#engine/db/stored-json.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { CsfloatReadFailure } from '#shared/venues/csfloat.ts';
 
@@ -43,6 +44,14 @@ export function csfloatReadReason(failure: CsfloatReadFailure): string {
     case 'unavailable':
       return `csfloat-${failure.cause}`;
   }
+}
+
+/** CSFloat is there, and only this answer fails. While it is away, a gateway answers in its place. */
+export function isOfOneAnswer({
+  cause,
+  raw,
+}: Extract<CsfloatReadFailure, { kind: 'unavailable' }>): boolean {
+  return cause === 'malformed' || (wholeOrNull(fieldsOf(raw).status) ?? 502) < 502;
 }
 
 /** For a request that could not even be sent: the vault has no key, or does not answer. */

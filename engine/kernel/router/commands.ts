@@ -39,10 +39,12 @@ export function commandHandlers(
     if (manifestToken) {
       for (const accountId of draftAccounts(database, manifestToken)) accounts.add(accountId);
     }
-    const isConnected = (id: string) => csfloatAccount.status(id).status === 'CONNECTED';
+    // Who only asks for patience says so at once.
+    const isHeard = (id: string) =>
+      ['CONNECTED', 'THROTTLED'].includes(csfloatAccount.status(id).status);
     const look = (id: string) => person.ensureFresh(id, ['csfloat-stall', 'csfloat-trades']);
     // Together: one after another they would wait out CSFloat's silence once for each.
-    await Promise.all([...accounts].filter(isConnected).map(look));
+    await Promise.all([...accounts].filter(isHeard).map(look));
   };
 
   /** What its owner has just answered on the phone may be for sale by now, or free. */
