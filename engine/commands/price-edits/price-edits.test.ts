@@ -132,6 +132,21 @@ test.each([
   },
 );
 
+test.each([false, true])(
+  'a listing comes off though Steam never answers that it forgets its lower price (stopped before: %s)',
+  async (isStopped) => {
+    const desk = await openDesk();
+    const change = await desk.lower();
+    desk.web.arrange('market-discard', 'down', 999);
+    if (isStopped) {
+      await change.stop();
+      await desk.rig.clock.forward(3 * 60 * MINUTE);
+    }
+    await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
+    await desk.rig.until(() => desk.market.listings(accountId).length === 0, 20 * MINUTE);
+  },
+);
+
 test.each([
   ['puts off', refusedWith(10)],
   ['lets wait for its cooldown', COOLDOWN],

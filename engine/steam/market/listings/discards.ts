@@ -9,6 +9,8 @@ import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
 import { type ActionRow, actionsOfKinds } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, MADE_WITHIN_MS, marketShowsBy } from '#engine/db/work/evidence.ts';
+import { isItemAskedFor } from '#engine/db/work/newest-wish.ts';
+import { step } from '#engine/db/work/steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
@@ -21,8 +23,8 @@ export const DISCARD = 'DISCARD_SELL_LISTING_PRICE_CHANGE';
 const SUFFIX = ':discard';
 /** Until then the lower price is one tap away, and who cancelled it is told that it still waits. */
 const SENT_FOR_MS = 24 * 3_600_000;
-/** Where Steam has never said that one waits, the listing must soon be free for what else is wanted. */
-const SENT_IN_DOUBT_FOR_MS = 10 * 60_000;
+/** So long where Steam has never said that one waits, or where the item is to be taken off meanwhile. */
+const SENT_IN_THE_WAY_FOR_MS = 10 * 60_000;
 const discardBackoffMs = [30_000, 120_000, 600_000];
 const INTERRUPTED = 'process-interrupted-before-outcome';
 
@@ -164,7 +166,7 @@ export class Discards {
     if (change?.state !== 'AWAITING_OBSERVATION') return;
     if (!wasHeard) {
       const [first] = database.attemptsOf(discard.id);
-      const sentForMs = this.isInDoubt(discard) ? SENT_IN_DOUBT_FOR_MS : SENT_FOR_MS;
+      const sentForMs = this.isInTheWay(discard) ? SENT_IN_THE_WAY_FOR_MS : SENT_FOR_MS;
       if (first === undefined || !isTimeYet(first.started_at, sentForMs, at)) {
         database.reviveUnheardDiscard(discard.id, at);
         return;
@@ -181,6 +183,15 @@ export class Discards {
     if (this.isInDoubt(discard))
       return isObject(body) || [200, 302, 403, 404].includes(Number(status));
     return outcome === 'SUBMITTED' || (status === 200 && 'data' in fieldsOf(body));
+  }
+
+  private isInTheWay(discard: ActionRow): boolean {
+    const { database } = this.context;
+    const { account_id: accountId, target_id: localId, step_id: hopId } = discard;
+    const hop = step(database, hopId ?? '');
+    return (
+      this.isInDoubt(discard) || isItemAskedFor(database, accountId, localId ?? '', hop?.command_id)
+    );
   }
 
   /** Whether Steam has never said that a price waits for its confirmation. */
