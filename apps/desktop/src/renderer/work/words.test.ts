@@ -112,6 +112,14 @@ test.each<[Changes, string | undefined]>([
     },
     `Steam did not change the price (it answered with code 2) after 2 attempts. ${OLD_PRICE_STANDS}`,
   ],
+  [
+    {
+      memberState: 'FAILED',
+      commandKind: 'REPRICE',
+      reason: 'Asked for on 2026-05-30 and not sent since; ask again',
+    },
+    `Asked for on 2026-05-30 and not sent since; ask again. ${OLD_PRICE_STANDS}`,
+  ],
   [{ memberState: 'FAILED', reason: 'casket-full' }, 'The storage unit is full.'],
   [{ memberState: 'FAILED', reason: 'command-stopped' }, 'It was stopped.'],
   [

@@ -207,7 +207,7 @@ const OLD_PRICE_STANDS =
   'The old price stands. To sell at another, take the item off the market and list it anew.';
 /** What the engine says in sentences of a price that Steam did not take. */
 const PRICE_NOT_TAKEN =
-  /^Steam (refused the price change|did not change the price|still shows the listing at its old price)/;
+  /^(Asked for on|Steam (refused the price change|did not change the price|still shows the listing at its old price))/;
 
 const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
   ['price-edit-unavailable', `Steam would not change this listing's price. ${OLD_PRICE_STANDS}`],
@@ -220,7 +220,7 @@ const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
   ['unanswered', `Steam did not take the new price. ${OLD_PRICE_STANDS}`],
   [
     'withdrawal-unheard',
-    'Steam did not answer the cancel. The lower price may still be waiting for your confirmation: decline it in the Steam app, or ignore the e-mail.',
+    'The old price stands, but the lower one may still wait for your confirmation: decline it in the Steam app, or ignore the e-mail. To sell at another, take the item off the market and list it anew.',
   ],
   [
     'withdrawn-too-late',
@@ -241,7 +241,8 @@ export function failureReason(
   const isPriceChange =
     commandKind === 'REPRICE' || PRICE_CHANGE_ACTIONS.includes(actionKind ?? '');
   const sentence = (isPriceChange && PRICE_CHANGE_FAILURE.get(reason)) || reasonText(reason);
-  const closing = PRICE_NOT_TAKEN.test(reason) ? `. ${OLD_PRICE_STANDS}` : '';
+  const isNotTaken = isPriceChange && PRICE_NOT_TAKEN.test(reason);
+  const closing = isNotTaken ? `. ${OLD_PRICE_STANDS}` : '';
   return withItemNamed(withTimesInZone(`${sentence}${closing}`), members);
 }
 
