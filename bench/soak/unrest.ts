@@ -1,4 +1,5 @@
 import { STORAGE_UNIT } from '#sandbox/steam/items.ts';
+import { SAYS_SESSION_ENDED } from '#sandbox/steam/sites.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { Area } from './area.ts';
 
@@ -69,7 +70,11 @@ export const unrest: Area = ({ rig, ask, asked, pick, random, commandId }) => {
       },
       endWebSessions: {
         weight: 1,
-        play: ({ accountName }) => rig.world.steam.endWebSessions(accountName),
+        play({ accountName }) {
+          const { steam, steamSites } = rig.world;
+          steamSites.toEndedSessions = pick([null, ...Object.values(SAYS_SESSION_ENDED)]) ?? null;
+          steam.endWebSessions(accountName);
+        },
       },
       pressTwice: {
         weight: 3,

@@ -1,5 +1,5 @@
 import type { WireResponse } from '#engine/kernel/web.ts';
-import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
+import { STEAM_API_HOST, STEAM_MARKET_HOST, STEAM_STORE_HOST } from '#shared/hosts.ts';
 import { type Gate, page, type Route, type RouteRequest, redirect } from '../web/simulated-web.ts';
 import { spokenIn } from './languages.ts';
 import { accountOfCookies, cookieOf } from './web-sessions.ts';
@@ -35,6 +35,15 @@ const ASKS_FOR_PIN = page(
 );
 export const TOO_MANY = page('Too Many Requests', 429);
 
+const SIGN_IN_PAGE = page(
+  '<html><head><title>Sign In</title></head><body><a class="global_action_link" href="https://steamcommunity.com/login/home/?goto=">login</a><div data-featuretarget="login"></div></body></html>',
+);
+/** Ways to say that a session has ended, beside those that each page has of its own. */
+export const SAYS_SESSION_ENDED = {
+  'a sign-in page': SIGN_IN_PAGE,
+  'the way to the store': redirect(`https://${STEAM_STORE_HOST}/login/?redir=market%2F`),
+};
+
 const ELIGIBLE = 'webTradeEligibility';
 /** Pages that put the account's own language back. */
 const LANGUAGE_PAGES = /^\/(market|profiles\/\d+\/tradeoffers\/privacy)\/?$/;
@@ -42,6 +51,8 @@ const LANGUAGE_PAGES = /^\/(market|profiles\/\d+\/tradeoffers\/privacy)\/?$/;
 /** What all of Steam's sites have in common: who is let in, and in which language he is answered. */
 export class SteamSites implements Gate {
   readonly hosts = [STEAM_MARKET_HOST, STEAM_API_HOST];
+  /** How all of the Community answers cookies that have ended, if each page has no way of its own. */
+  toEndedSessions: WireResponse | null = null;
   private strangeRequests = 0;
   private readonly shut = new Map<string, { untilMs: number; answer: WireResponse }>();
   private readonly answeredMs = new Map<string, number[]>();
@@ -75,7 +86,10 @@ export class SteamSites implements Gate {
 
   private ownRefusal(request: RouteRequest): WireResponse | null {
     if (request.url.host !== STEAM_MARKET_HOST) return null;
-    const { hasFamilyView, isDenied } = accountOfCookies(this.steam, request) ?? {};
+    const account = accountOfCookies(this.steam, request);
+    const hasCookies = cookieOf(request, 'steamLoginSecure') !== undefined;
+    if (account === undefined) return hasCookies ? this.toEndedSessions : null;
+    const { hasFamilyView, isDenied } = account;
     if (hasFamilyView) return ASKS_FOR_PIN;
     return isDenied ? ACCESS_DENIED : null;
   }
@@ -120,7 +134,7 @@ export class SteamSites implements Gate {
     return this.steam.clock.now().getTime();
   }
 
-  /** The first market page of a session leads elsewhere, and back with a cookie. */
+  /** The first market page of a session leads elsewhere, and back with a cookie. The store has a sign-in. */
   routes(): Route[] {
     const steam = { method: 'GET', host: STEAM_MARKET_HOST } as const;
     return [
@@ -143,6 +157,13 @@ export class SteamSites implements Gate {
           back.headers.append('Set-Cookie', `${ELIGIBLE}=${allowed}; path=/; Secure; HttpOnly`);
           return back;
         },
+      },
+      {
+        name: 'store-sign-in',
+        method: 'GET',
+        host: STEAM_STORE_HOST,
+        path: '/login/',
+        answer: () => SIGN_IN_PAGE,
       },
     ];
   }

@@ -11,7 +11,7 @@ import {
 } from '#engine/kernel/web.ts';
 import { FAMILY_VIEW_ON, NO_SESSION, SESSION_ENDED } from '#shared/answers/told-apart.ts';
 import { errorText } from '#shared/errors.ts';
-import { STEAM_LOGIN_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
+import { STEAM_LOGIN_HOST, STEAM_MARKET_HOST, STEAM_STORE_HOST } from '#shared/hosts.ts';
 import { isTimeYet } from '#shared/instants.ts';
 import { isObject } from '#shared/json.ts';
 import {
@@ -75,7 +75,7 @@ interface Visitor {
 export class SignedInWeb {
   /** By SteamID64, and only as long as the session lasts. */
   private readonly entrances = new Map<string, { sessionId: string; cookie: string }>();
-  /** By SteamID64, when a session was last replaced because Steam refused it. */
+  /** By SteamID64, when a session that Steam seemed to refuse was last replaced, or found to stand. */
   private readonly renewedAtMs = new Map<string, number>();
   /** By SteamID64. */
   private readonly refused = new Map<string, Refusal>();
@@ -122,7 +122,9 @@ export class SignedInWeb {
     });
     const response = await this.post(session, asked(session));
     const isRefused =
-      sendsToLogin(response) || (isSilentRefusal(response) && (await this.isEnded(session)));
+      sendsToLogin(response) ||
+      (isSilentRefusal(response) && (await this.isEnded(session))) ||
+      (offersSignIn(response) && (await this.isOutdated(accountId, session)));
     if (!isRefused) return response;
     // To look what became of the change with the same one, would only show what a visitor sees.
     await this.renew(accountId, session).catch(() => {});
@@ -141,7 +143,11 @@ export class SignedInWeb {
     const response = await ask(session);
     // Either may have another cause, and then no new session helps.
     const isDoubtful = response.status === 403 || isForVisitor(response.body);
-    const isRefused = isDoubtful ? !this.isRenewedLately(session) : isSessionRefused(response);
+    const mayBeOver = !this.isRenewedLately(session);
+    const isRefused = isDoubtful
+      ? mayBeOver
+      : isSessionRefused(response) ||
+        (offersSignIn(response) && mayBeOver && !(await this.isKnown(session)));
     return isRefused ? ask(await this.renew(accountId, session)) : response;
   }
 
@@ -197,7 +203,27 @@ export class SignedInWeb {
 
   /** Whether Steam asks the session's holder to sign in. False also where it can't be asked. */
   private async isEnded(session: WebSession): Promise<boolean> {
-    return this.send(session, this.lookBy(session), 0).then(sendsToLogin, () => false);
+    return this.send(session, this.lookBy(session), 0).then(
+      (response) => sendsToLogin(response) || offersSignIn(response),
+      () => false,
+    );
+  }
+
+  /**
+   * Whether Steam lets a new session in, and this one no more. For a moment it may lead everybody to sign
+   * in, also one whose order it has just filled.
+   */
+  private async isOutdated(accountId: string, session: WebSession): Promise<boolean> {
+    const next = await this.renew(accountId, session).catch(() => null);
+    return next !== null && (await this.isKnown(next)) && this.isEnded(session);
+  }
+
+  /** Whether Steam shows the session's holder what is for him alone. Then no page has it doubted for a while. */
+  private async isKnown(session: WebSession): Promise<boolean> {
+    const look = this.send(session, this.lookBy(session), 0);
+    const isKnown = await look.then(showsTradeLink, () => false);
+    if (isKnown) this.renewedAtMs.set(session.steamId64, this.nowMs());
+    return isKnown;
   }
 
   private lookBy(session: WebSession): WebRequest {
@@ -326,8 +352,21 @@ export class SignedInWeb {
 /** Whether Steam leads to its sign-in page, or has led the request there. */
 export function sendsToLogin(response: WebResponse): boolean {
   const asked = new URL(response.url);
-  const { host, origin, pathname } = redirectTarget(response) ?? asked;
-  return host === STEAM_LOGIN_HOST || (origin === asked.origin && pathname.startsWith('/login'));
+  const { host, pathname } = redirectTarget(response) ?? asked;
+  const hasSignIn = host === asked.host || host === STEAM_STORE_HOST;
+  return host === STEAM_LOGIN_HOST || (hasSignIn && pathname.startsWith('/login'));
+}
+
+/** Whether Steam answers with a page that leads to its sign-in. Some may do so with everybody. */
+function offersSignIn(response: WebResponse): boolean {
+  const { status, body } = response;
+  const isPage = status < 500 && body.trimStart().startsWith('<');
+  return isPage && /<(a|form)\b[^<>]*\/login\b/i.test(body) && !showsTradeLink(response);
+}
+
+/** Only its owner gets to see it. */
+function showsTradeLink({ body }: WebResponse): boolean {
+  return body.includes('/tradeoffer/new/?partner=');
 }
 
 /** Family View shuts all of one account's Community pages behind this one. */
