@@ -1,3 +1,4 @@
+import { SAYS_SESSION_ENDED } from '#sandbox/steam/sites.ts';
 import { page, type Route } from '#sandbox/web/simulated-web.ts';
 import { type Fields, parseJson } from '#shared/json.ts';
 import type { Area } from './area.ts';
@@ -54,6 +55,7 @@ function ofAnotherType(told: unknown): unknown {
 /** What may become of a whole answer. */
 const WHOLE_FORMS: Record<string, (body: string) => string> = {
   'is a page': () => '<html><body><h1>Something Went Wrong</h1></body></html>',
+  'is a sign-in page': () => SAYS_SESSION_ENDED['a sign-in page'].body,
   'breaks off': (body) => body.slice(0, body.length / 2),
 };
 
@@ -113,7 +115,7 @@ export const forms: Area = ({ rig, random, pick, note }) => {
   return {
     moves: {
       'an answer takes another form': {
-        weight: 2,
+        weight: 8,
         play() {
           const [route, body] = pick([...longest]) ?? [];
           if (!route || !body || inAnotherForm.has(route)) return;
@@ -123,7 +125,7 @@ export const forms: Area = ({ rig, random, pick, note }) => {
         },
       },
       'a page turns requests away': {
-        weight: 1,
+        weight: 2,
         play() {
           const [route] = pick([...longest]) ?? [];
           const refusal = pick(REFUSALS);
