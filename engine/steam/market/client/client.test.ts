@@ -283,7 +283,13 @@ test('a read that is sent to the login page is made once more, with a new sessio
 
 const RENAMED = 'g_steamID = "7"; g_rgWalletInfo = {"wallet_sum":"5","wallet_max_balance":"9"};';
 
-test.each([page('<html></html>'), page(RENAMED), page('Not found', 404), 'limited' as const])(
+test.each([
+  page('<html></html>'),
+  page(RENAMED),
+  page('Not found', 404),
+  'limited' as const,
+  'cut' as const,
+])(
   'a wallet that the market page does not tell is read from the billing page, case %#',
   async (told) => {
     const { ask, market, rig, web } = openMarket();
