@@ -1,3 +1,4 @@
+import { unreadOrders } from '#engine/db/orders/unread.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
 import type { CommandTally, OpenWorkRow, WaitingRow } from '#shared/answers/work.ts';
 import type { Area } from './area.ts';
@@ -127,7 +128,10 @@ class WordsJudge {
       different.map((sentence) => {
         const [accountId, kind] = sentence.split(' ') as [string, WaitingRow['kind']];
         const looks = walks.get(`${accountId} ${SHOWN_BY[kind]}`) ?? 0;
-        const looksBefore = before.get(sentence) ?? looks;
+        // No look shows what stands on a page that can't be read.
+        const isUnread =
+          kind === 'SELL_LISTING' && unreadOrders(database, accountId, 'SELL').length > 0;
+        const looksBefore = isUnread ? looks : (before.get(sentence) ?? looks);
         if (looks - looksBefore >= WALKS_THAT_MUST_SHOW) this.fault(sentence);
         return [sentence, looksBefore];
       }),

@@ -27,6 +27,13 @@ export interface MarketBuyOrder {
   quantityRemaining: number;
 }
 
+/** A row of the listings page that can't be read. One that tells neither may be any of its section. */
+export interface UnreadOrder {
+  section: 'ACTIVE' | 'ON_HOLD' | 'PENDING_CONFIRMATION' | 'BUY_ORDERS';
+  id: string | null;
+  assetId: string | null;
+}
+
 export interface MarketListingsPage {
   success: true;
   start: number;
@@ -36,6 +43,8 @@ export interface MarketListingsPage {
   listingsToConfirm: MarketListing[];
   numActiveListings: number;
   buyOrders: MarketBuyOrder[];
+  unread: UnreadOrder[];
+  unreadBuyOrders: UnreadOrder[];
 }
 
 export interface MarketHistoryPage {

@@ -8,6 +8,7 @@ import {
   csfloatTradeSettledSql,
 } from '#engine/db/csfloat/words.ts';
 import { commitment } from '#engine/db/orders/orders.ts';
+import { unreadOrders } from '#engine/db/orders/unread.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import {
   type OfferStatus,
@@ -103,7 +104,7 @@ type HoldersOf = (record: RecordConnection, item: Item) => Holder[];
 
 /** Who holds an item on each venue. One that is left out would have it sold a second time. */
 const HOLDERS_ON: Record<Venue, HoldersOf[]> = {
-  steam: [steamListing, unseenListing],
+  steam: [steamListing, unreadSteamListing, unseenListing],
   csfloat: [csfloatWork, csfloatSales, csfloatListings, unreadCsfloatListings],
 };
 
@@ -129,6 +130,15 @@ function steamListing(record: RecordConnection, item: Item): Holder[] {
   const isLeaving = changes(record, item).some((one) => one.kind === 'sent-change' && one.isDelist);
   const listingId = order.venue_order_id;
   return [{ kind: 'steam-listing', listingId, isShown, isUntold, isLeaving }];
+}
+
+function unreadSteamListing(record: RecordConnection, { accountId, assetId }: Item): Holder[] {
+  return unreadOrders(record, accountId, 'SELL')
+    .filter((one) => one.assetId === assetId)
+    .map(({ id: listingId }) => {
+      const told = { isShown: true, isUntold: false, isLeaving: false };
+      return { kind: 'steam-listing', listingId, ...told };
+    });
 }
 
 const REPLACED_REQUESTS = sql`

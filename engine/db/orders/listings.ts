@@ -9,7 +9,7 @@ import type { OrderState, SteamBucket } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { currentDesiredState, suspendGoal } from '#engine/db/work/goals.ts';
 import { walletCurrencyOf } from '#shared/money/currencies.ts';
-import type { MarketListing } from '#shared/venues/steam-market.ts';
+import type { MarketListing, UnreadOrder } from '#shared/venues/steam-market.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import { nameItemsOfWork } from './named-by-listing.ts';
 import { writeNews } from './news.ts';
@@ -23,6 +23,7 @@ import {
 } from './orders.ts';
 import { reviewPhoneLimit } from './phone-limit.ts';
 import { requestBehind } from './request-behind.ts';
+import { isPerhaps, noteUnreadOrders } from './unread.ts';
 
 /** A listing and the section of the account's listings page it stood in. */
 export interface BucketedListing {
@@ -87,13 +88,21 @@ export function observeSteamListings(
   observationId: number,
   listings: readonly BucketedListing[],
   now: string,
+  /** Others that stand there, of which nothing new is known. */
+  unread: readonly UnreadOrder[] = [],
 ): PriceContradiction[] {
   const told = () => openSteamListings(record, accountId);
   const fold = () => {
     const times = steamWalkTimes(record, accountId, observationId);
     const contradictions: PriceContradiction[] = [];
-    const shown = JSON.stringify(listings.map(({ listing }) => listing.listingId));
+    const known = unread.length > 0 ? openSteamListings(record, accountId) : [];
+    const standing = known.filter((order) => followUnread(record, order, unread));
+    const shown = JSON.stringify([
+      ...listings.map(({ listing }) => listing.listingId),
+      ...standing.map((order) => order.venue_order_id),
+    ]);
     record.statement<[object]>(MARK_GONE).run({ accountId, observationId, shown });
+    noteUnreadOrders(record, { accountId, side: 'SELL', observationId }, unread, known);
 
     const cooldownEnd = cooldownMark(times);
     for (const { listing, bucket } of listings) {
@@ -143,6 +152,25 @@ export function observeSteamListings(
     return contradictions;
   };
   return record.transaction(() => writeNews(record, accountId, told, fold));
+}
+
+const SET_STATE = sql`UPDATE venue_order SET state = ? WHERE account_id = ? AND order_id = ?`;
+const SET_BUCKET = sql`UPDATE steam_order SET raw_bucket = ? WHERE account_id = ? AND order_id = ?`;
+
+/** Answers whether a known listing stands there unread. Its section still tells whether it waits for the phone. */
+function followUnread(
+  record: RecordConnection,
+  order: SteamListingRow,
+  unread: readonly UnreadOrder[],
+): boolean {
+  const row = unread.find((one) => isPerhaps(one, order));
+  if (row === undefined || row.section === 'BUY_ORDERS') return false;
+  if ((row.id ?? row.assetId) !== null && row.section !== order.raw_bucket) {
+    const { account_id: accountId, order_id: orderId } = order;
+    record.statement(SET_STATE).run(steamBucketStates[row.section], accountId, orderId);
+    record.statement(SET_BUCKET).run(row.section, accountId, orderId);
+  }
+  return true;
 }
 
 /**
@@ -230,7 +258,7 @@ function writeListing(
     orderId,
     localId,
     assetId,
-    hashName: asset.marketHashName,
+    hashName: asset.marketHashName || (own?.hash_name ?? ''),
     listingId,
     priceCents: seen.priceCents,
     currency: walletCurrencyOf(seen.listing.currency),

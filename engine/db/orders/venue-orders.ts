@@ -57,6 +57,7 @@ import {
   openOrder,
 } from './requests.ts';
 import { listingInTheWay, tellTurnedUp, turnedUp, unwantedListings } from './turned-up.ts';
+import { unreadOrders } from './unread.ts';
 import { requireMoneyEvidence, requireRoomForBuyOrder } from './wallet-evidence.ts';
 
 /** The book of venue orders, as services hold it. */
@@ -81,6 +82,7 @@ export class VenueOrders extends RecordStore {
   readonly listingsWeDelisted = on(this.record, listingsWeDelisted);
   readonly listingsSteamDelisted = on(this.record, listingsSteamDelisted);
 
+  readonly unreadOrders = on(this.record, unreadOrders);
   readonly requestBehind = on(this.record, requestBehind);
   readonly listingInTheWay = on(this.record, listingInTheWay);
   readonly turnedUp = on(this.record, turnedUp);

@@ -119,6 +119,8 @@ export class BuyOrderProof {
       database.addEventOnce(accountId, 'buy-order-attribution-ambiguous', doubt, now());
       return 'undecidable';
     }
+    // It may stand there in a form that can't be read yet.
+    if (this.orders.unreadOrders(accountId, 'BUY').length > 0) return 'undecidable';
     const attempt = database.latestAttempt(actionId);
     const history = database.latestObservation(accountId, marketHistoryRef.surface);
     if (attempt === undefined || history?.complete === 0) return 'undecidable';

@@ -215,12 +215,10 @@ const walletQuery = (state: object) =>
   );
 const loaded = (data: object) => walletQuery({ status: 'success', data });
 const pastEvent = { listingid: '7', event_type: 1, time_event: -1 };
-const nameless = { success: true, total_count: 1, listings: [{ price: 5 }] };
 
 test.each<[string, Call, WebFault | WireResponse, string]>([
   ['market-listings', listings, 'limited', 'Steam asked this computer to wait'],
   ['market-listings', listings, json({ success: 1 }), 'mylistings failed: HTTP 200'],
-  ['market-listings', listings, json(nameless), 'mylistings malformed: a row without its id'],
   ['market-listings', listings, redirect('https://evilsteamcommunity.com/'), 'off community to e'],
   ['market-listings', listings, redirect('http://steamcommunity.com/'), 'off community to s'],
   ['market-listings', listings, redirect('?again'), 'Steam redirected too many times'],

@@ -15,6 +15,7 @@ import type {
   MarketBuyOrder,
   MarketListing,
   MarketListingsPage,
+  UnreadOrder,
 } from '#shared/venues/steam-market.ts';
 import { HISTORY_PATIENCE_MS } from '../history/classify.ts';
 import type { MarketHistoryService } from '../history/history.ts';
@@ -43,7 +44,10 @@ export class ListingsWalk {
     ON_HOLD: new Map(),
     PENDING_CONFIRMATION: new Map(),
   };
+  /** Listings that stand there and can't be read, by what tells them apart: a page may show one again. */
+  private readonly unread = new Map<unknown, UnreadOrder>();
   private buyOrders: MarketBuyOrder[] = [];
+  private unreadBuyOrders: UnreadOrder[] = [];
   private readonly statuses = new Map<string, BuyOrderStatus>();
   private pagesWalked = 0;
   /** Null until a page has arrived. */
@@ -86,7 +90,8 @@ export class ListingsWalk {
     const lastPage = await this.readPages();
     if (isEmpty(lastPage) && !(await this.isTrulyEmpty())) throw new Error(EMPTY_IN_DOUBT);
     // Listings that move up between two pages show one twice and hide another.
-    if (this.sections.ACTIVE.size !== this.total) return false;
+    const seen = this.sections.ACTIVE.size + countActive([...this.unread.values()]);
+    if (seen !== this.total) return false;
     await this.readStatuses();
     return true;
   }
@@ -95,7 +100,7 @@ export class ListingsWalk {
     for (let start = 0; ; ) {
       const page = await this.page(start);
       this.pagesWalked += 1;
-      const { totalCount, listings } = page;
+      const { totalCount, listings, unread } = page;
       if (page.start !== start) throw new Error(`page-start-mismatch:${page.start}:${start}`);
       const isCount = Number.isSafeInteger(totalCount) && totalCount >= 0;
       if (!isCount || totalCount !== (this.total ?? totalCount)) {
@@ -105,15 +110,22 @@ export class ListingsWalk {
       this.gather('ACTIVE', listings);
       this.gather('ON_HOLD', page.listingsOnHold);
       this.gather('PENDING_CONFIRMATION', page.listingsToConfirm);
-      this.buyOrders = page.buyOrders;
-      start += listings.length;
+      for (const one of unread) this.unread.set(one.id ?? one.assetId ?? one, one);
+      this.takeBuyOrders(page);
+      const rows = listings.length + countActive(unread);
+      start += rows;
       if (start >= totalCount) return page;
-      if (listings.length === 0) throw new Error('empty-page-before-total');
+      if (rows === 0) throw new Error('empty-page-before-total');
     }
   }
 
   private page(start: number): Promise<MarketListingsPage> {
     return this.context.ports.market.getMyListingsPage(this.accountId, start, this.pageSize);
+  }
+
+  private takeBuyOrders({ buyOrders, unreadBuyOrders }: MarketListingsPage): void {
+    this.buyOrders = buyOrders;
+    this.unreadBuyOrders = unreadBuyOrders;
   }
 
   private gather(bucket: SteamBucket, listings: readonly MarketListing[]): void {
@@ -172,7 +184,7 @@ export class ListingsWalk {
     const again = await this.page(0).catch(() => undefined);
     if (again === undefined || again.start !== 0 || !isEmpty(again)) return false;
     // The wallet read may have renewed the session, and then only this page knows the buy orders.
-    this.buyOrders = again.buyOrders;
+    this.takeBuyOrders(again);
     return true;
   }
 
@@ -192,7 +204,7 @@ export class ListingsWalk {
 
   private vanishedBuyOrders() {
     const shown = new Set(this.buyOrders.map(({ buyOrderId }) => buyOrderId));
-    return this.book.buyOrdersMissingFrom(this.accountId, shown);
+    return this.book.buyOrdersMissingFrom(this.accountId, shown, this.unreadBuyOrders);
   }
 
   /** Answers how many buy orders have bought something. */
@@ -201,7 +213,8 @@ export class ListingsWalk {
     const now = this.context.now();
     this.foldListings(observationId, now);
     const fills = this.postFills(observationId, now);
-    book.observeSteamBuyOrders(accountId, observationId, this.buyOrders, now, this.statuses);
+    const { buyOrders, statuses, unreadBuyOrders } = this;
+    book.observeSteamBuyOrders(accountId, observationId, buyOrders, now, statuses, unreadBuyOrders);
     return fills;
   }
 
@@ -212,7 +225,9 @@ export class ListingsWalk {
       for (const [id, listing] of this.sections[bucket]) shown.set(id, { listing, bucket });
     }
     const listings = [...shown.values()];
-    for (const found of book.observeSteamListings(accountId, observationId, listings, now)) {
+    const unread = [...this.unread.values()];
+    const shownPrices = book.observeSteamListings(accountId, observationId, listings, now, unread);
+    for (const found of shownPrices) {
       const { listingId, statedAt, statedCents, observedCents } = found;
       if (book.priceChangeSentSince(accountId, listingId, statedAt, observedCents)) continue;
       const payload = { venue: 'steam', listingId, statedCents, observedCents, observationId };
@@ -250,6 +265,10 @@ export class ListingsWalk {
       return delta > 0 && ledger.recordBuyOrderFill(fill);
     }).length;
   }
+}
+
+function countActive(unread: readonly UnreadOrder[]): number {
+  return unread.filter(({ section }) => section === 'ACTIVE').length;
 }
 
 function isEmpty(page: MarketListingsPage): boolean {
