@@ -451,6 +451,9 @@ test('a painted unit is known by float and seed, any other by its asset and kind
   putItem(record, 'anna', 'i2', { ...paint, asset_id: 'newer' });
   expect(ledger.associate('anna', told)).toBeNull();
   expect(ledger.associate('anna', { ...told, assetId: 'newer' })).toBe('i2');
+  // CSFloat may leave out the quality.
+  const { quality: _, ...untold } = { ...told, assetId: 'newer' };
+  expect(ledger.associate('anna', untold)).toBe('i2');
   putItem(record, 'anna', 'case', { paint_index: null, def_index: 4001, asset_id: 'c1' });
   const crate = { assetId: 'c1', defIndex: 4001, marketHashName: 'Case' };
   expect(ledger.associate('anna', crate)).toBe('case');

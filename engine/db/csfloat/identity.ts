@@ -43,7 +43,9 @@ export function associate(
   if (!unit) return null;
   const unpainted =
     unit.paint_index === null && paintIndex === undefined && floatValue === undefined;
-  const sameKind = unit.def_index === defIndex && unit.quality === quality;
+  const sameLook =
+    quality === undefined ? unit.paint_index === paintIndex : unit.quality === quality;
+  const sameKind = unit.def_index === defIndex && sameLook;
   return unpainted || sameKind ? unit.local_id : null;
 }
 
