@@ -220,7 +220,7 @@ const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
   ['unanswered', `Steam did not take the new price. ${OLD_PRICE_STANDS}`],
   [
     'withdrawal-unheard',
-    'The old price stands, but the lower one may still wait for your confirmation: decline it in the Steam app, or ignore the e-mail. To sell at another, take the item off the market and list it anew.',
+    'The old price stands, but the lower one may still wait for your confirmation: decline it in the Steam app, or ignore the e-mail. To sell at another price, take the item off the market and list it anew.',
   ],
   [
     'withdrawn-too-late',
