@@ -60,12 +60,15 @@ const INSERT_SNAPSHOT = sql`
   VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
 `;
 
+/** What the wallet has stated of its prices holds until it states something else, or is in other money. */
 export function insertWalletSnapshot(
   record: RecordConnection,
   accountId: string,
   observationId: number,
   wallet: MarketWallet,
 ): void {
+  const known = latestWalletTerms(record, accountId);
+  const earlier = known?.currency === wallet.currency ? known : null;
   record
     .statement(INSERT_SNAPSHOT)
     .run(
@@ -75,8 +78,8 @@ export function insertWalletSnapshot(
       wallet.balanceCents,
       wallet.delayedBalanceCents,
       wallet.currency,
-      statedCents(wallet.marketMinimumCents),
-      statedCents(wallet.incrementCents),
-      statedCents(wallet.tradeMaxCents),
+      statedCents(wallet.marketMinimumCents) ?? earlier?.marketMinimumCents ?? null,
+      statedCents(wallet.incrementCents) ?? earlier?.incrementCents ?? null,
+      statedCents(wallet.tradeMaxCents) ?? earlier?.tradeMaxCents ?? null,
     );
 }

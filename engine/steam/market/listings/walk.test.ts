@@ -10,7 +10,7 @@ import {
 import { listingsPage } from '#sandbox/steam/market/pages.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import { marketAccount } from '#sandbox/steam/market/state.ts';
-import { json, type SimulatedWeb } from '#sandbox/web/simulated-web.ts';
+import { json, page, type SimulatedWeb } from '#sandbox/web/simulated-web.ts';
 import type { Fields } from '#shared/json.ts';
 
 const HOUR = 60 * MINUTE;
@@ -244,6 +244,21 @@ test('a wallet that cannot be read leaves the last one standing', async () => {
     balance_cents: 777,
     currency: 1,
     market_minimum_cents: 3,
+  });
+});
+
+test('the step of its prices that a wallet has stated outlives a page without it, and a restart', async () => {
+  const desk = await openMarketDesk((market) => {
+    market.account(accountId).wallet.currency = 8;
+  });
+  await desk.restart();
+  const info = { wallet_balance: '500', wallet_currency: 8, wallet_market_minimum: '100' };
+  desk.web.arrange('market-wallet', page(`g_rgWalletInfo = ${JSON.stringify(info)};`), 9);
+  await desk.rig.clock.forward(MINUTE);
+  await desk.rig.during(desk.rig.services.marketService.syncWallet(accountId));
+  expect(desk.rows('SELECT * FROM wallet_snapshot').at(-1)).toMatchObject({
+    balance_cents: 500,
+    currency_increment_cents: 100,
   });
 });
 
