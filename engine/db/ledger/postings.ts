@@ -90,12 +90,17 @@ export function postEconomicEvent(
 
 const EVIDENCE_AMOUNT = sql`
   UPDATE economic_event
-  SET amount_cents = ?, fee_cents = COALESCE(?, fee_cents), currency = COALESCE(?, currency),
-    amount_basis = 'EVIDENCED', observation_id = ?
-  WHERE account_id = ? AND source_key = ? AND amount_basis = 'UNKNOWN'
+  SET amount_cents = COALESCE(amount_cents, @amountCents),
+    fee_cents = COALESCE(@feeCents, fee_cents), currency = COALESCE(@currency, currency),
+    amount_basis = 'EVIDENCED', observation_id = @observationId
+  WHERE account_id = @accountId AND source_key = @sourceKey
+    AND (amount_basis = 'UNKNOWN' OR (fee_cents IS NULL AND @feeCents IS NOT NULL))
 `;
 
-/** Gives a posting the amount it was first written without. Evidence, once given, is never changed. */
+/**
+ * Gives a posting the amount or the fee that it was first written without. Evidence, once given, is never
+ * changed.
+ */
 export function evidenceEconomicAmount(
   record: RecordConnection,
   evidence: {
@@ -110,15 +115,8 @@ export function evidenceEconomicAmount(
   requireMinorUnits(evidence.amountCents);
   return record.transaction(() => {
     const changed = record
-      .statement(EVIDENCE_AMOUNT)
-      .run(
-        evidence.amountCents,
-        evidence.feeCents ?? null,
-        evidence.currency ?? null,
-        evidence.observationId,
-        evidence.accountId,
-        evidence.sourceKey,
-      );
+      .statement<[object]>(EVIDENCE_AMOUNT)
+      .run({ feeCents: null, currency: null, ...evidence });
     if (changed.changes === 0) return false;
     touch(record, evidence.accountId, 'economic_event');
     return true;
