@@ -3,6 +3,7 @@ import { misplaced } from '#engine/db/work/place-for.ts';
 import { Dice } from '#sandbox/dice.ts';
 import { Player } from '#sandbox/life/player.ts';
 import type { SteamAccount } from '#sandbox/steam/accounts.ts';
+import { movesOf, TRADE, type Trade } from '#sandbox/steam/trades/state.ts';
 import type { Area } from './area.ts';
 import { Wishes } from './wishes.ts';
 
@@ -10,7 +11,7 @@ const EVENING_MS = 2 * 3_600_000;
 
 const LATE_RETURN_MS = 3 * 3_600_000;
 
-// A sale that Steam takes back brings its item home, so that was gone indeed.
+// A sale or a trade that is taken back brings its item home, so that was gone indeed.
 const GIVEN_UP = `
   SELECT hop.kind || ' ' || hop.id FROM work_step AS hop
   JOIN item ON item.account_id = hop.account_id AND item.local_id = hop.local_id
@@ -18,10 +19,13 @@ const GIVEN_UP = `
     SELECT 1 FROM venue_order AS sale
     WHERE sale.account_id = item.account_id AND sale.local_id = item.local_id
       AND sale.side = 'SELL' AND sale.state IN ('ENDED_FILLED', 'ENDED_VOIDED_BY_VENUE')
+  ) AND NOT EXISTS (
+    SELECT 1 FROM trade_line AS line JOIN executed_trade AS trade USING (account_id, trade_id)
+    WHERE line.account_id = item.account_id AND line.asset_id = item.asset_id AND trade.status = 'REVERSED'
   )`;
 
 /** The owners play in the evenings, and change by hand what the desk is working on. */
-export const playing: Area = ({ rig, random, fault }) => {
+export const playing: Area = ({ rig, random, pick, fault }) => {
   const { world } = rig;
   // Sources differ about what becomes of an item that is for sale, so both happen.
   for (const [at, { accountName }] of world.state.accounts.entries()) {
@@ -59,6 +63,20 @@ export const playing: Area = ({ rig, random, fault }) => {
       'the owner changes an item': {
         weight: 4,
         play: (account) => act(playerOf(account), account),
+      },
+      'a trade is taken back': {
+        weight: 1,
+        play({ accountName }) {
+          const { trades } = world;
+          const canBeTakenBack = ({ status, settlesMs }: Trade) =>
+            status === TRADE.complete && settlesMs !== null && settlesMs > trades.nowMs();
+          const trade = pick(trades.history(accountName).filter(canBeTakenBack));
+          const offer = trades.offers(accountName).find(({ tradeId }) => tradeId === trade?.id);
+          // What then becomes of a sale is CSFloat's to say.
+          if (!trade || offer?.message.startsWith('CSFloat')) return;
+          trades.reverse(trade.id);
+          for (const { item } of movesOf(trade)) wishes.movedByHand(item.id);
+        },
       },
       'Steam gives back late, or in time again': {
         weight: 1,

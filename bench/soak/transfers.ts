@@ -170,7 +170,7 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
 
 /**
  * A batch makes another offer only where an item spoiled the one before, and is delivered exactly when
- * Steam has traded its offer.
+ * Steam has traded its offer. One that was taken back may have been seen delivered before or not.
  */
 function judgeBatches({ database, world }: EngineRig): string[] {
   const commandIds = database.raw.prepare(TRANSFERS).pluck().all() as string[];
@@ -181,8 +181,12 @@ function judgeBatches({ database, world }: EngineRig): string[] {
       .offers(account_id)
       .filter(({ senderId, message }) => senderId === steamId64 && message.endsWith(command_id));
     const isTraded = offers.some((offer) => offer.state === OFFER.accepted);
+    const isTakenBack = world.trades.state.trades.some(
+      ({ id, status }) => status === TRADE.reversed && offers.some(({ tradeId }) => tradeId === id),
+    );
     const isOnlyOne = offers.filter((offer) => offer.state !== OFFER.invalidItems).length <= 1;
-    const isRight = isOnlyOne && isTraded === (state === 'DONE') && !offers.some(isLive);
+    const isEnded = isTraded === (state === 'DONE') || (isTakenBack && state === 'FAILED');
+    const isRight = isOnlyOne && isEnded && !offers.some(isLive);
     const states = offers.map((offer) => offer.state).join();
     return isRight
       ? []
@@ -231,19 +235,20 @@ function judgeSkins({ database, world }: EngineRig): string[] {
   ];
 }
 
-/** Each item of each trade is in the ledger of both sides. */
+/** Each item of each trade is in the ledger of both sides. What it never saw go need not come back in it. */
 function judgeLedgers({ database, world }: EngineRig): string[] {
   return world.state.accounts.flatMap(({ accountName, steamId64 }) => {
+    const rows = new Ledger(database).economicEvents(accountName);
     const traded = world.trades
       .history(accountName)
       .filter(({ status }) => status === TRADE.complete)
+      .filter(({ undoes }) => !undoes || rows.some((row) => row.trade_id === undoes))
       .flatMap((trade) =>
         movesOf(trade).map(
           ({ item, fromId }) =>
             `trade:${trade.id}:${fromId === steamId64 ? 'GIVE' : 'RECEIVE'}:${item.id}`,
         ),
       );
-    const rows = new Ledger(database).economicEvents(accountName);
     const posted = rows
       .filter(({ kind }) => kind.startsWith('TRADE_'))
       .map((row) => row.source_key);
