@@ -23,7 +23,7 @@ import {
 } from './orders.ts';
 import { reviewPhoneLimit } from './phone-limit.ts';
 import { requestBehind } from './request-behind.ts';
-import { isPerhaps, noteUnreadOrders } from './unread.ts';
+import { isPerhaps, isSurely, noteUnreadOrders } from './unread.ts';
 
 /** A listing and the section of the account's listings page it stood in. */
 export interface BucketedListing {
@@ -96,7 +96,11 @@ export function observeSteamListings(
     const times = steamWalkTimes(record, accountId, observationId);
     const contradictions: PriceContradiction[] = [];
     const known = unread.length > 0 ? openSteamListings(record, accountId) : [];
-    const standing = known.filter((order) => followUnread(record, order, unread));
+    const offered = new Set(listings.map(({ listing }) => listing.asset.assetId));
+    // Steam lists an item once: what is offered anew has left its old listing.
+    const standing = known.filter(
+      (order) => !offered.has(order.asset_id) && followUnread(record, order, unread),
+    );
     const shown = JSON.stringify([
       ...listings.map(({ listing }) => listing.listingId),
       ...standing.map((order) => order.venue_order_id),
@@ -145,7 +149,8 @@ export function observeSteamListings(
       }
     }
     const waiting = listings.filter(({ bucket }) => bucket === 'PENDING_CONFIRMATION').length;
-    reviewPhoneLimit(record, accountId, { startedAt: times.startedAt, waiting });
+    const isCounted = unread.every(({ section }) => section !== 'PENDING_CONFIRMATION');
+    if (isCounted) reviewPhoneLimit(record, accountId, { startedAt: times.startedAt, waiting });
     followListings(record, accountId, observationId);
     nameItemsOfWork(record, accountId);
     quarantineDoubles(record, accountId, now);
@@ -165,7 +170,7 @@ function followUnread(
 ): boolean {
   const row = unread.find((one) => isPerhaps(one, order));
   if (row === undefined || row.section === 'BUY_ORDERS') return false;
-  if ((row.id ?? row.assetId) !== null && row.section !== order.raw_bucket) {
+  if (isSurely(row, order) && row.section !== order.raw_bucket) {
     const { account_id: accountId, order_id: orderId } = order;
     record.statement(SET_STATE).run(steamBucketStates[row.section], accountId, orderId);
     record.statement(SET_BUCKET).run(row.section, accountId, orderId);

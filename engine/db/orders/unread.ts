@@ -12,8 +12,15 @@ export function isPerhaps(
   order: VenueOrderRow & Partial<SteamListingRow>,
 ): boolean {
   if (id !== null) return id === order.venue_order_id;
+  // Of what belongs to another game the record keeps no asset id.
   if (assetId !== null) return [assetId, null].includes(order.asset_id);
   return section === 'BUY_ORDERS' || section === order.raw_bucket;
+}
+
+/** Whether it names that order, and could be no other. */
+export function isSurely({ id, assetId }: UnreadOrder, order: VenueOrderRow): boolean {
+  if (id !== null) return id === order.venue_order_id;
+  return assetId !== null && assetId === order.asset_id;
 }
 
 /** What the last whole walk could not read, and may be new to the record. */
@@ -34,7 +41,7 @@ export function noteUnreadOrders(
 ): void {
   const { accountId, side, observationId } = walk;
   const mayBeNew = (one: UnreadOrder) => {
-    if ((one.id ?? one.assetId) !== null) return !known.some((order) => isPerhaps(one, order));
+    if ((one.id ?? one.assetId) !== null) return !known.some((order) => isSurely(one, order));
     // Few accounts ever have a listing on hold, and all others would wait for one in vain.
     return one.section !== 'ON_HOLD';
   };

@@ -164,7 +164,7 @@ export class BuyOrderProof {
     const { buyOrderId } = database.actionParams<{ buyOrderId: string }>(action);
     const order = this.orders.steamBuyOrder(action.account_id, buyOrderId);
     if (order && !hasEnded(order)) {
-      const isShown = order.state !== 'UNEXPLAINED' && wouldShowChange(database, action, walk);
+      const isShown = order.last_seen_obs === walk.id && wouldShowChange(database, action, walk);
       if (isShown && !mayStillBeMade(database, action, walk)) {
         recordNotApplied(database, action, walk.id, 'Steam still shows the buy order');
       }

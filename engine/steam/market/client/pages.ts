@@ -99,7 +99,8 @@ function sectionOf<Row>(
     try {
       rows.push(rowOf(row));
     } catch (error) {
-      const fault = `mylistings malformed: ${section}: ${errorText(error)}`;
+      const odd = told === null ? 'it is no list' : errorText(error);
+      const fault = `mylistings malformed: ${section}: ${odd}`;
       const id = idIn(row.listingid ?? row.buy_orderid);
       const assetId = assetIdIn(fieldsOf(row.asset));
       // It may be one that was just confirmed, which would pass for declined.
