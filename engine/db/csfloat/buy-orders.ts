@@ -182,7 +182,7 @@ const PUT_ORDER = sql`
     hash_name = excluded.hash_name,
     price_cents = excluded.price_cents,
     quantity = excluded.quantity,
-    filled = excluded.filled,
+    filled = COALESCE(excluded.filled, filled),
     state = excluded.state,
     confidence = excluded.confidence,
     -- It is told by our clock, which may have been set since.

@@ -209,6 +209,12 @@ test.each<[string, (told: number) => void]>([
   expect(isNews).toEqual([true, false, true, false]);
 });
 
+test('what a buy order has bought stays known while a list leaves the count out', () => {
+  for (const bought of [1, null])
+    ledger.observeBuyOrders('anna', stall(), [buyOrder({ bought })], noon);
+  expect(ledger.buyOrder('anna', '500')).toMatchObject({ bought: 1 });
+});
+
 test.each([
   ['with units left', 1, null, 'ENDED_CANCELLED_EXTERNALLY', 'probable'],
   ['after a cancel of ours', 1, 'SUBMITTED', 'ENDED_CANCELLED_BY_US', 'proven'],
