@@ -402,6 +402,17 @@ test('where Steam takes no more for the phone, it is not asked with each walk th
   expect(posts.length).toBeLessThan(6);
 });
 
+test('what Steam has put off is listed though Steam leaves out what waits for the phone', async () => {
+  const desk = await openMarketDesk();
+  const account = desk.market.account(accountId);
+  account.mostToConfirm = 0;
+  changeForm(desk.web, (page) => delete page.listings_to_confirm);
+  const { ended } = await desk.submit('LIST', 2500);
+  await desk.rig.clock.forward(MINUTE);
+  account.mostToConfirm = 250;
+  expect(await ended(2 * HOUR)).toEqual([['DONE', null]]);
+});
+
 test('while Steam leaves out the buy orders, none has ended, and none is placed or cancelled twice', async () => {
   const desk = await openMarketDesk((market) => {
     market.placeBuyOrder(accountId, { hashName: 'Clutch Case', priceCents: 30, quantity: 6 });
