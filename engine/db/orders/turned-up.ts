@@ -58,7 +58,10 @@ const TOLD_OTHERWISE = sql`
     AND listing.price_cents = request.params_json ->> '$.priceReceiveCents'
     AND COALESCE(listing.currency = request.params_json ->> '$.currency', TRUE)
     AND request.state = 'FAILED'
-    AND (request.error = 'superseded' OR request.resolution IS 'OBSERVED_NOT_APPLIED')
+    AND (
+      request.error IN ('superseded', 'It was not confirmed')
+      OR request.resolution IS 'OBSERVED_NOT_APPLIED'
+    )
     AND hop.kind = 'LIST' AND hop.state IN ('FAILED', 'STOPPED')
     AND NOT EXISTS (
       SELECT 1 FROM work_step AS later INDEXED BY work_step_account_local
