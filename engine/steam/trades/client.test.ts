@@ -194,9 +194,12 @@ test('an offer has times even where Steam gives none, and one bad asset fails it
     expect.not.objectContaining({ escrowUntil: expect.anything() }),
   );
   expect(read({ time_created: 60 })?.updatedAt).toBe('1970-01-01T00:01:00.000Z');
-  expect(() => read({ items_to_give: [{ appid: 730, contextid: '2', assetid: '5' }] })).toThrow(
-    'Malformed trade asset or quantity',
-  );
+  const item = { appid: 730, contextid: '2', assetid: '5', amount: '1' };
+  for (const odd of [{ amount: undefined }, { assetid: { value: '5' } }]) {
+    expect(() => read({ items_to_give: [{ ...item, ...odd }] })).toThrow(
+      'Malformed trade asset or quantity',
+    );
+  }
 });
 
 test.each([

@@ -26,7 +26,9 @@ export function isDigits(value: unknown): value is string {
 }
 
 function textOf(value: unknown): string | undefined {
-  return value === undefined || value === null || value === '' ? undefined : String(value);
+  return (typeof value === 'string' && value !== '') || typeof value === 'number'
+    ? String(value)
+    : undefined;
 }
 
 function requireInteger(row: Fields, field: string): number {
