@@ -236,7 +236,7 @@ export function InventoryView({
         badge={
           selection.manifest && (
             <Badge tone="accent" icon="lock">
-              Frozen selection
+              <span className="cut">Frozen selection</span>
             </Badge>
           )
         }

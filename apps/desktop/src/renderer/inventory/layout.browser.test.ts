@@ -74,6 +74,8 @@ test('a failure stays in the smallest window beside a frozen selection', async (
   await page.setViewport({ width: 980, height: 680 });
   await click(page, selectAll);
   await page.waitForSelector('::-p-text(Frozen selection)');
+  // It is shortened with dots, not cut off.
+  expect(await page.$eval('.page-badge', (all) => all.scrollWidth - all.clientWidth)).toBe(0);
   const before = await boxes(page, '.page-header [role=tab]');
   shell.fail('refresh.now', 'Steam did not answer in time.');
   await click(page, '::-p-text(Refresh now)');
