@@ -38,7 +38,6 @@ import type {
   MarketHistoryPage,
   MarketListingsPage,
   MarketWallet,
-  TradeFeeTaxRate,
 } from '#shared/venues/steam-market.ts';
 import type { PriceSheetAnswer, StorePurchaseRequest } from '#shared/venues/steam-store.ts';
 import type {
@@ -160,7 +159,7 @@ export interface MarketPort {
   getTradeFeeTaxRate(
     accountId: string,
     billing: { state: string; country?: string; city?: string; postalCode?: string },
-  ): Promise<TradeFeeTaxRate>;
+  ): Promise<unknown>;
   getWallet(accountId: string): Promise<MarketWallet>;
   getOrderBook(
     accountId: string,

@@ -11,14 +11,10 @@ export interface MarketListing {
   feeCents: number;
   buyerPriceCents: number;
   currency: number;
-  active: boolean;
-  /** Left out when the row carried none. */
-  status?: number;
 }
 
 export interface MarketBuyOrder {
   buyOrderId: string;
-  appId: number;
   hashName: string;
   currency: number;
   /** What one unit may cost at most. */
@@ -35,20 +31,17 @@ export interface UnreadOrder {
 }
 
 export interface MarketListingsPage {
-  success: true;
   start: number;
   totalCount: number;
   listings: MarketListing[];
   listingsOnHold: MarketListing[];
   listingsToConfirm: MarketListing[];
-  numActiveListings: number;
   buyOrders: MarketBuyOrder[];
   unread: UnreadOrder[];
   unreadBuyOrders: UnreadOrder[];
 }
 
 export interface MarketHistoryPage {
-  success: true;
   start: number;
   totalCount: number;
   events: MarketHistoryEvent[];
@@ -87,13 +80,6 @@ export interface MarketHistoryAction {
 export interface BuyOrderStatus {
   active: boolean;
   purchased: number;
-  quantity: number;
-  quantityRemaining: number;
-}
-
-export interface TradeFeeTaxRate {
-  addTax: boolean;
-  rate: number;
 }
 
 export interface MarketWallet {

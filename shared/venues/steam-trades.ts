@@ -12,8 +12,6 @@ export interface HoldDurations {
 }
 
 export interface TradeInventoryItem {
-  appId: number;
-  contextId: string;
   assetId: string;
   quantity: number;
   classId: string;
@@ -77,7 +75,6 @@ export interface TradeOfferRecord {
 }
 
 export interface TradeOffersPage {
-  success: true;
   sent: TradeOfferRecord[];
   received: TradeOfferRecord[];
   nextCursor: number | null;
@@ -105,7 +102,6 @@ export interface TradeHistoryRequest {
 }
 
 export interface TradeHistoryPage {
-  success: true;
   trades: ExecutedTradeRecord[];
   more: boolean;
   totalTrades: number | null;

@@ -3,11 +3,11 @@ import { hasEnded, orderByAction, orderByVenueId, steamListing } from '#engine/d
 import { readPriceChangeAnswer } from '#engine/db/orders/price-changes.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
-import { parseJson } from '#engine/db/stored-json.ts';
 import { tradeOffer } from '#engine/db/trades/offers.ts';
 import { type ActionRow, action } from '#engine/db/work/actions.ts';
 import { latestAttempt } from '#engine/db/work/attempts.ts';
 import { step, stepParams } from '#engine/db/work/steps.ts';
+import { parseJson } from '#shared/json.ts';
 import type { ConfirmParams } from './owed.ts';
 import { isOrderOnPhone, requestedConfirmation } from './waits.ts';
 

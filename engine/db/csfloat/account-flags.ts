@@ -1,6 +1,5 @@
-import { parseJson } from '#engine/db/stored-json.ts';
 import type { CsfloatRestriction } from '#shared/answers/csfloat.ts';
-import type { Fields } from '#shared/json.ts';
+import { type Fields, parseJson } from '#shared/json.ts';
 import type { CsfloatPastRestriction } from '#shared/venues/csfloat.ts';
 
 export function parseRestrictions(text: string | null): CsfloatPastRestriction[] {

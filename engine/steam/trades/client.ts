@@ -1,10 +1,10 @@
-import { parseJson } from '#engine/db/stored-json.ts';
 import { answerOfFailure } from '#engine/kernel/executor/answers.ts';
 import { CameToNothing } from '#engine/kernel/executor/send-failures.ts';
 import type { TradePort, WebSession } from '#engine/kernel/ports.ts';
 import { SteamTurnedAway } from '#engine/kernel/steam-rests.ts';
 import { readAnswer, redirectTarget, type WebResponse } from '#engine/kernel/web.ts';
 import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
+import { parseJson } from '#shared/json.ts';
 import { accountIdFromSteamId64, steamId64FromAccountId } from '#shared/steam-id.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type {

@@ -1,4 +1,4 @@
-import { parseJson } from '#engine/db/stored-json.ts';
+import { parseJson } from '#shared/json.ts';
 import { tableExists } from '../tables.ts';
 import type { WorkConversion } from './hops.ts';
 

@@ -118,8 +118,6 @@ test('a buy order is confirmed, posted again, partly bought and cancelled', asyn
   expect(await ask((port) => port.getBuyOrderStatus('ann', id))).toEqual({
     active: false,
     purchased: 2,
-    quantity: 3,
-    quantityRemaining: 1,
   });
 });
 

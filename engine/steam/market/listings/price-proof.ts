@@ -9,7 +9,6 @@ import {
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
-import { parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import {
   actionAnsweredAt,
@@ -21,6 +20,7 @@ import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
+import { parseJson } from '#shared/json.ts';
 import { writtenAmount } from '#shared/money/written.ts';
 import type { PriceChangeAnswer } from '#shared/venues/steam-market.ts';
 import { type DiscardParams, type Discards, noSendHeard } from './discards.ts';
