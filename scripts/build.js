@@ -1,5 +1,6 @@
 // Builds the desk into dist/: `node scripts/build.js`, or some of its parts by name:
 // `node scripts/build.js shell bridges window catalogue sandbox`.
+import './node-version.js';
 import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';

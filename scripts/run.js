@@ -1,5 +1,6 @@
 // Runs TypeScript programs of this repository one after another: `node scripts/run.js bench/*.ts`.
 // A name without a slash stands for a kind of bench file: `bench` for every bench/*.bench.ts.
+import './node-version.js';
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { buildDesk, buildPrograms } from './build.js';
