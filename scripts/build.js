@@ -1,12 +1,12 @@
 // Builds the desk into dist/: `node scripts/build.js`, or some of its parts by name:
 // `node scripts/build.js shell bridges window catalogue sandbox`.
-import './node-version.js';
 import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'vite';
 import { deskParts, noteBuilt, sourcesNow, statesBelow } from './built.js';
 import { buildFirstCopy } from './catalogue.js';
+import { underNewNode } from './node-version.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const shared = { root, configFile: false, logLevel: 'warn' };
@@ -170,5 +170,5 @@ export async function buildDesk(names = deskParts, { into = join(root, 'dist'), 
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
   const names = process.argv.slice(2);
-  await buildDesk(names.length > 0 ? names : undefined);
+  underNewNode(() => buildDesk(names.length > 0 ? names : undefined));
 }

@@ -17,6 +17,7 @@ import {
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { parseArgs } from 'node:util';
 import { deskParts } from './built.js';
+import { OLDEST_NODE } from './node-version.js';
 import { root, setUp, stop } from './setup.js';
 
 /** What the build has taken into its own files. */
@@ -118,7 +119,7 @@ copyPackages(folder);
 const manifest = {
   version,
   system,
-  node: process.versions.node.split('.')[0],
+  node: OLDEST_NODE,
   main: sandbox ? 'sandbox/sandbox-desk.js' : 'main.js',
   publicKey: createPublicKey(key).export({ type: 'spki', format: 'pem' }),
 };
@@ -135,7 +136,7 @@ mkdirSync(dirname(archive), { recursive: true });
 create({ file: archive, cwd: folder, gzip: true, portable: true, sync: true }, ['.']);
 const bytes = readFileSync(archive);
 const sha256 = createHash('sha256').update(bytes).digest('hex');
-const release = { version, system, size: bytes.length, sha256 };
+const release = { version, system, node: OLDEST_NODE, size: bytes.length, sha256 };
 writeFileSync(join(host, feedPath(system)), signFeed(release, key));
 
 const former = `${fresh}-former`;

@@ -1,4 +1,4 @@
 // `npm run package`: see make-package.js.
-import './node-version.js';
+import { underNewNode } from './node-version.js';
 
-import('./make-package.js');
+underNewNode(() => import('./make-package.js'));

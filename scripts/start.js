@@ -1,4 +1,4 @@
 // `npm start` and `npm run sandbox`: see open-desk.js.
-import './node-version.js';
+import { underNewNode } from './node-version.js';
 
-import('./open-desk.js');
+underNewNode(() => import('./open-desk.js'));

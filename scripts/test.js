@@ -1,4 +1,4 @@
 // `npm test`: see run-tests.js.
-import './node-version.js';
+import { underNewNode } from './node-version.js';
 
-import('./run-tests.js');
+underNewNode(() => import('./run-tests.js'));

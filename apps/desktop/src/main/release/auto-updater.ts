@@ -53,9 +53,14 @@ export class AutoUpdater implements UpdateSource {
     tell({ type: 'checking' });
     await installation.tidy().catch((error) => console.warn('Old versions stay for now', error));
     const release = await this.#readRelease();
-    const { version } = release;
+    const { version, node } = release;
     if (isPrerelease(version) || compareVersions(version, installation.running.version) <= 0) {
       return { type: 'not-available', at: new Date().toISOString() };
+    }
+    if (compareVersions(process.versions.node, node) < 0) {
+      throw new Error(
+        `Kestrova ${version} needs Node.js ${node} or later. Install it from https://nodejs.org.`,
+      );
     }
     if (!installation.has(version)) {
       tell({ type: 'available', version });

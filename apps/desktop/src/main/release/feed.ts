@@ -2,12 +2,14 @@ import { type KeyLike, sign, verify } from 'node:crypto';
 import { z } from 'zod';
 import { isVersion } from './version.ts';
 
-/** What a package runs on. SQLite's binding is compiled, so the Node.js module version counts too. */
-export const THIS_SYSTEM = `${process.platform}-${process.arch}-${process.versions.modules}`;
+/** What a package runs on: its bindings are compiled. */
+export const THIS_SYSTEM = `${process.platform}-${process.arch}`;
 
 const releaseSchema = z.object({
   version: z.string().refine(isVersion),
   system: z.string(),
+  /** The oldest Node.js that it runs on. */
+  node: z.string().refine(isVersion),
   /** Of the archive. */
   size: z.int().positive(),
   sha256: z.string().regex(/^[0-9a-f]{64}$/),

@@ -68,7 +68,8 @@ function publish(
   key = maker.privateKey,
 ) {
   const sha256 = createHash('sha256').update(archive).digest('hex');
-  const release = { version, system: THIS_SYSTEM, size: archive.length, sha256, ...rest };
+  const node = '22.12.0';
+  const release = { version, system: THIS_SYSTEM, node, size: archive.length, sha256, ...rest };
   served = { feed: signFeed(release, key), archive: () => new Uint8Array(archive) };
 }
 
@@ -201,8 +202,13 @@ test.each<[string, () => void, string]>([
   ],
   [
     'the feed of another system',
-    () => publish('0.2.5', undefined, { system: 'aix-ppc-1' }),
-    'is for aix-ppc-1',
+    () => publish('0.2.5', undefined, { system: 'aix-ppc' }),
+    'is for aix-ppc,',
+  ],
+  [
+    'a version for a newer Node.js',
+    () => publish('0.2.5', undefined, { node: '99.0.0' }),
+    'Kestrova 0.2.5 needs Node.js 99.0.0 or later.',
   ],
   [
     'an older version under a newer name',
