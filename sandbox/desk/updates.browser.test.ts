@@ -109,13 +109,13 @@ test('an installed desk answers or refuses every command in words of its own', a
   expect(await said({ type: 'no.such' })).toContain('type: not the name of a command');
 });
 
-test('under another Node.js the starter says which one it needs', () => {
+test('under an older Node.js the starter says which one it needs', () => {
   const file = join(shipped.installed, 'versions/1.0.0/release.json');
   const manifest = JSON.parse(readFileSync(file, 'utf8'));
-  writeFileSync(file, JSON.stringify({ ...manifest, node: '18', system: 'linux-x64-108' }));
+  writeFileSync(file, JSON.stringify({ ...manifest, node: '99.0.0' }));
   const { status, stderr } = spawnSync(process.execPath, [shipped.starter], { encoding: 'utf8' });
   expect(status).toBe(1);
-  expect(stderr).toMatch(/^Kestrova 1\.0\.0 needs Node\.js 18 for linux on x64; this is [^\n]+\n$/);
+  expect(stderr).toMatch(/^Kestrova 1\.0\.0 needs Node\.js 99\.0\.0 or later for linux on [^\n]+\n$/);
 });
 
 test('a retired version fetches the next, and is that one after a press or a quit', async () => {
