@@ -18,6 +18,7 @@ import {
   type Purchase,
   Purchases,
 } from './order-purchases.ts';
+import { PURCHASE_UNDONE, undonePurchaseIds } from './undone-purchases.ts';
 import { csfloatUntoldOrderSql } from './words.ts';
 
 /** For so long at least a purchase stays among the open trades. */
@@ -137,18 +138,23 @@ export function judgeEndedBuyOrders(
     book !== undefined && isMissedAgain(book, order) && isReadAfter(purchasesRead, book);
   record.transaction(() => {
     const purchases = new Purchases(record, accountId, firstOpenedAt, book?.started_at ?? '');
+    const undoneIds = undonePurchaseIds(record, accountId);
+    const isUndone = (id: string) => undoneIds.has(id);
     for (const order of judged) {
-      const tradeIds = purchases.claim(order);
+      const bought = purchases.claim(order);
+      const { countedIds, tradeIds } = bought;
       const filled = (order.filled ?? 0) + tradeIds.length;
       // An edit may have lowered it below what was bought by then.
       const most = Math.max(...order.quantities);
       const quantity = Math.min(most, ...order.quantities.filter((one) => one >= filled));
       const isTold = order.isOurs || (isSurelyGone(order) && !purchases.isUndecided(order));
       if (filled < quantity && !isTold) continue;
-      const ending = endingOf({ ...order, filled, quantity });
+      const isAnyUndone = [...countedIds, ...tradeIds].some(isUndone);
+      const ending = endingOf({ ...order, filled, quantity, isAnyUndone });
       const about = { accountId, orderId: order.order_id, filled, quantity };
       record.statement(TELL_END).run({ ...about, ...ending });
-      noteFill(record, accountId, order, filled, now, { tradeIds });
+      const hasFailed = tradeIds.every(isUndone);
+      noteFill(record, accountId, order, filled, now, { ...bought, hasFailed });
     }
     touch(record, accountId, 'venue_order');
   });
@@ -180,13 +186,17 @@ function endingOf({
   quantity,
   hash_name: hashName,
   isOurs,
-}: Pick<JudgedOrder, 'quantity' | 'hash_name' | 'isOurs'> & { filled: number }): {
+  isAnyUndone,
+}: Pick<JudgedOrder, 'quantity' | 'hash_name' | 'isOurs'> & {
+  filled: number;
+  isAnyUndone: boolean;
+}): {
   state: OrderState;
   confidence: OrderConfidence;
   reason: string;
 } {
   if (filled >= quantity) {
-    const reason = 'CSFloat shows a purchase for every unit';
+    const reason = isAnyUndone ? PURCHASE_UNDONE : 'CSFloat shows a purchase for every unit';
     // Whether an expression means the very items that were bought, only CSFloat could tell.
     return { state: 'ENDED_FILLED', confidence: hashName ? 'proven' : 'probable', reason };
   }

@@ -163,7 +163,13 @@ export function noteFill(
   before: { order_id: string; hash_name: string | null; filled: number | null },
   filled: number | null,
   now: string,
-  purchases?: { tradeIds: string[] },
+  purchases?: {
+    tradeIds: string[];
+    /** What the lists had counted, and told without its names. */
+    countedIds: string[];
+    /** All of it has come to nothing, which was told: nobody waits for the items. */
+    hasFailed: boolean;
+  },
 ): void {
   const delta = (filled ?? 0) - (before.filled ?? 0);
   if (delta <= 0) return;

@@ -164,10 +164,10 @@ export class Purchases {
   }
 
   /**
-   * Which units an order has bought that nobody has told of yet, now that it has left the book. The next
-   * order finds the rest.
+   * Which units an order has bought, now that it has left the book: those that the book had counted, and those
+   * that nobody has told of yet. The next order finds the rest.
    */
-  claim(order: JudgedOrder): string[] {
+  claim(order: JudgedOrder): { countedIds: string[]; tradeIds: string[] } {
     const { filled, isRedated, last_seen_at: lookedAt } = order;
     const known = filled ?? 0;
     const toldBefore = this.fills
@@ -188,10 +188,11 @@ export class Purchases {
     const latest = Math.min(others.length, purchases.length - before) - this.byOthers(order);
     const news = Math.max(0, Math.min(Math.max(...order.quantities) - known, latest));
     const untold = others.slice(others.length - news);
-    for (const bought of [...purchases.slice(0, byBook), ...untold]) {
+    const counted = purchases.slice(0, byBook);
+    for (const bought of [...counted, ...untold]) {
       this.unclaimed.splice(this.unclaimed.indexOf(bought), 1);
     }
-    return untold.map(({ id }) => id);
+    return { countedIds: counted.map(({ id }) => id), tradeIds: untold.map(({ id }) => id) };
   }
 
   /** Whether it may have bought what no list can count yet: the next one tells if others did. */

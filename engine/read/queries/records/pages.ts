@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { PURCHASE_UNDONE } from '#engine/db/csfloat/undone-purchases.ts';
 import { walletCurrencySql } from '#engine/db/ledger/wallet-terms.ts';
 import { SALE_REVERSED } from '#engine/db/orders/endings.ts';
 import { sqlList } from '#engine/db/schema/alphabets.ts';
@@ -71,12 +72,13 @@ export const ORDER_CURRENCY = sql`
 `;
 
 /**
- * The record keeps a sale that Steam has reversed among the sales. Of a CSFloat buy order that has just
- * left the book, only the purchases tell whether it was filled or cancelled.
+ * The record keeps a sale that Steam has reversed among the sales, and a buy order whose purchase came to
+ * nothing among those that were filled. Of a CSFloat buy order that has just left the book, only the purchases
+ * tell whether it was filled or cancelled.
  */
 export const ORDER_STATE = sql`
   CASE
-    WHEN state = 'ENDED_FILLED' AND end_reason = ${sqlList([SALE_REVERSED])}
+    WHEN state = 'ENDED_FILLED' AND end_reason IN (${sqlList([SALE_REVERSED, PURCHASE_UNDONE])})
     THEN 'ENDED_VOIDED_BY_VENUE'
     WHEN state = 'ENDED_CANCELLED_EXTERNALLY' AND venue = 'csfloat' AND confidence = 'unknown'
     THEN 'ENDED'

@@ -23,6 +23,12 @@ export const AMOUNT_UNKNOWN = 'Amount unknown';
 
 // An engine host may leave out fields that the desk's own engine always has.
 
+/** What is said of a buy order in other words than of a listing. */
+const BUY_STATE: Readonly<Record<string, string>> = {
+  ENDED_FILLED: 'Filled',
+  ENDED_VOIDED_BY_VENUE: 'Purchase failed',
+};
+
 /** What the list shows of one record, whichever kind it is. */
 export interface RecordLine {
   /** As the engine answered it. */
@@ -47,6 +53,7 @@ export function describeOrder(row: OrderRow): RecordLine {
   const { orderId, venueOrderId: number = orderId, side, state } = row;
   const isBuy = side === 'BUY';
   const entry = stateLabel(ORDER_STATE, state);
+  const label = (isBuy && BUY_STATE[state]) || entry.label;
   return {
     row,
     id: orderId,
@@ -55,7 +62,7 @@ export function describeOrder(row: OrderRow): RecordLine {
     get sub() {
       return dated(row.openedAt);
     },
-    state: isBuy && state === 'ENDED_FILLED' ? { ...entry, label: 'Filled' } : entry,
+    state: { ...entry, label },
     amount: orderAmount(row),
     reference: joined(row.hashName, number !== null && `Order #${number}`),
     // The engine refuses a quarantined listing for as long as it stands on the market.
