@@ -160,8 +160,9 @@ export class GcSession {
         'casket contents timeout',
       );
       await this.allArrived(casketId);
+      this.standing.showedUnit(casketId);
     } catch (error) {
-      this.noteFailedLoad(error);
+      this.noteFailedLoad(casketId, error);
       throw error;
     } finally {
       this.loading.delete(casketId);
@@ -188,8 +189,8 @@ export class GcSession {
   }
 
   /** A look that got no answer is followed by others without one until the game is started anew. */
-  private noteFailedLoad(error: unknown): void {
-    if (!(error instanceof TookTooLong) || !this.standing.mayStartAnew()) return;
+  private noteFailedLoad(casketId: string, error: unknown): void {
+    if (!(error instanceof TookTooLong) || !this.standing.mayStartAnew(casketId)) return;
     this.connected = false;
     this.standing.note('the CS2 Game Coordinator has stopped showing storage units');
   }

@@ -26,6 +26,9 @@ export class GcStanding {
   private observedAt: string | null = null;
   private leftGameAtMs = Number.NEGATIVE_INFINITY;
   private startedAnewAtMs = Number.NEGATIVE_INFINITY;
+  /** Since the game was last started anew for its silence. */
+  private hasShownUnits = false;
+  private readonly silentUnits = new Set<string>();
   private counter: number;
 
   constructor(
@@ -56,11 +59,22 @@ export class GcStanding {
     this.leftGameAtMs = this.clock.now().getTime();
   }
 
-  /** Whether a game that has fallen silent may be left for it. One that stays so is left seldom. */
-  mayStartAnew(): boolean {
+  showedUnit(casketId: string): void {
+    this.hasShownUnits = true;
+    this.silentUnits.delete(casketId);
+  }
+
+  /**
+   * Whether a game that has fallen silent may be left for it. One that stays so, or does so at the same storage
+   * unit again, is left seldom.
+   */
+  mayStartAnew(casketId: string): boolean {
     const nowMs = this.clock.now().getTime();
-    if (Math.abs(nowMs - this.startedAnewAtMs) < START_ANEW_EVERY_MS) return false;
+    const isNews = this.hasShownUnits && !this.silentUnits.has(casketId);
+    this.silentUnits.add(casketId);
+    if (!isNews && Math.abs(nowMs - this.startedAnewAtMs) < START_ANEW_EVERY_MS) return false;
     this.startedAnewAtMs = nowMs;
+    this.hasShownUnits = false;
     return true;
   }
 
