@@ -2,12 +2,11 @@
 // A name without a slash stands for a kind of bench file: `bench` for every bench/*.bench.ts.
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { buildDesk, buildPrograms } from './build.js';
 import { underNewNode } from './node-version.js';
 import { root, run } from './setup.js';
 
-// What follows waits for a Node.js that is new enough.
 await new Promise(underNewNode);
+const { buildDesk, buildPrograms } = await import('./build.js');
 
 const [wanted, ...args] = process.argv.slice(2);
 const files = /^\w+$/.test(wanted ?? '')
