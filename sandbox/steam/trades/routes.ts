@@ -3,6 +3,7 @@ import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { json, page, type Route, type RouteRequest } from '../../web/simulated-web.ts';
 import { asksToConfirm, type SteamAccount } from '../accounts.ts';
 import { communityItems } from '../community.ts';
+import { INVENTORY_HOLDS, placesTaken } from '../game.ts';
 import { RESULT } from '../results.ts';
 import { accountOfAccessToken, accountOfCookies, cookieOf, signInPage } from '../web-sessions.ts';
 import {
@@ -18,7 +19,6 @@ import type { SimulatedTrades } from './trades.ts';
 
 const MOST_LIVE_OFFERS = 30;
 const MOST_LIVE_OFFERS_TO_ONE = 5;
-const INVENTORY_HOLDS = 1000;
 const MOST_ITEMS_OF_A_PAGE = 1000;
 const PROTECTED_CONTEXT = '16';
 const OFFER_TAKES_UP_TO_MS = 170_000;
@@ -122,12 +122,12 @@ const send: Change = (trades, account, form) => {
 };
 
 const accept: Change = (trades, account, _form, offerId) => {
-  const { steamId64, items } = account;
+  const { steamId64 } = account;
   const offer = trades.offers(steamId64).find(({ id }) => id === offerId);
   if (offer?.recipientId !== steamId64) return refusal('accepting', RESULT.accessDenied);
   if (offer.state !== OFFER.active) return refusal('accepting', RESULT.invalidState);
-  const held = items.filter(({ casketId }) => casketId === null).length;
-  if (held + offer.senderGives.length - offer.recipientGives.length > INVENTORY_HOLDS) {
+  const taken = placesTaken(account, trades.nowMs());
+  if (taken + offer.senderGives.length - offer.recipientGives.length > INVENTORY_HOLDS) {
     return refusal('accepting', RESULT.limitExceeded);
   }
   const trade = trades.accept(offer.id);
