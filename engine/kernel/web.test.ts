@@ -8,9 +8,9 @@ import { ManualClock } from './testing/clock.ts';
 import { networkWire, openWeb, type WebRequest } from './web.ts';
 
 const clock = new ManualClock();
-const send = (url: string, rest: Partial<WebRequest> = {}) =>
+const send = (url: string, rest: Partial<WebRequest> = {}, wire = networkWire) =>
   openWeb(
-    networkWire,
+    wire,
     clock,
   )({ method: 'GET', url, headers: {}, timeoutMs: 30_000, redirect: 'manual', ...rest });
 
@@ -62,6 +62,14 @@ test('a line cut in mid-answer is no answer', async () => {
     response.writeHead(200, { 'Content-Length': 100 }).write('{"succ', () => response.destroy());
   });
   await expect(send(url)).rejects.toMatchObject({ name: 'TransportFailure', cause: 'transport' });
+});
+
+test('a certificate that is not trusted is told with who may be behind it', async () => {
+  const cause = Object.assign(new Error(), { code: 'SELF_SIGNED_CERT_IN_CHAIN' });
+  const failure = send('https://127.0.0.1', {}, async () => {
+    throw new TypeError('fetch failed', { cause });
+  });
+  await expect(failure).rejects.toThrow('A virus scanner');
 });
 
 test('a header that cannot be sent is not quoted in the failure', async () => {
