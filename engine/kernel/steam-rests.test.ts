@@ -64,7 +64,8 @@ test('a second route that is shut means the address, and then one try is for all
   await turnedAway('listings');
   expect(rests.changesRestUntilMs()).toBe(clock.now().getTime() + MINUTE);
   await clock.forward(MINUTE);
-  expect(await turnedAway('history')).toBe(2);
+  // The others rest for two, and try before it.
+  expect(await turnedAway('history')).toBe(3);
   // Nobody waits in his place for long.
   await clock.forward(2 * MINUTE);
   await turnedAway('wallet');

@@ -143,9 +143,8 @@ export class SteamRests {
         unanswered();
         const present = this.restOf(route);
         // One that left before the rest began is no further try.
-        if (present && present !== tried && present.sinceMs >= beganMs)
-          return present.untilMs - this.nowMs();
-        return this.refuse(route).untilMs - this.nowMs();
+        if (!present || present === tried || present.sinceMs < beganMs) this.refuse(route);
+        return (this.opensAtMs(route) ?? this.nowMs()) - this.nowMs();
       },
     };
   }
