@@ -44,6 +44,10 @@ export function pageOpenWork(
   const steamRestsUntil = () => once(rests, STEAM_RESTS, () => latestRest(record));
   const { rows: found, tallies } = workRows(record, accounts, now);
   const rows = found.map((work) => {
+    if (isDueAgain(work, steamRestsUntil, now)) {
+      work.memberState = 'QUEUED';
+      work.reason = null;
+    }
     if (work.memberState === 'QUEUED') {
       work.reason ??= waitForEarlier(record, work) ?? waitsForLook(work);
     }
@@ -212,6 +216,16 @@ function isPutOff(work: StoredWork): boolean {
     retryAfter !== null &&
     isUnsent({ ...work, state: ownState }, retryAfter)
   );
+}
+
+/**
+ * Whether the pause that its venue asked for is over. In a bulk it has its turn with those that were never
+ * sent, which may be minutes later.
+ */
+function isDueAgain(work: StoredWork, steamRestsUntil: () => string | null, now: string): boolean {
+  const isVenuesWord = work.reason === null || work.reason === STEAM_RESTS;
+  if (!isVenuesWord || !isPutOff(work)) return false;
+  return (waitsOfPutOff(work, steamRestsUntil).retryAt ?? now) <= now;
 }
 
 function waitsOfPutOff(

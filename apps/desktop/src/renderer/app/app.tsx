@@ -21,6 +21,7 @@ import type { Desk } from './desk.ts';
 import { type DeskState, isRemote, standingOf, type ViewScope } from './desk-state.ts';
 import { Header } from './header.tsx';
 import { shownSection } from './host-pages.ts';
+import { steamRestOf } from './refresh-holds.ts';
 import { Sidebar } from './sidebar.tsx';
 import { useSidebar } from './use-sidebar.ts';
 import { useViewScope } from './use-view-scope.ts';
@@ -98,6 +99,7 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
                       {...view}
                       connections={state.connections}
                       isRemote={isRemote(state)}
+                      steamRestsUntil={steamRestOf(state.refreshHolds)}
                       onOpenListings={(route) => desk.navigate({ section: 'listings', ...route })}
                     />
                   </ViewBoundary>

@@ -46,6 +46,11 @@ export function holdOf(
   return row?.reason ? { ...row, reason: row.reason } : null;
 }
 
+/** Until when Steam, which counts by address, wants to hear of no account. */
+export function steamRestOf(rows: readonly RefreshStatus[]): string | undefined {
+  return rows.find(({ reason }) => reason === 'steam-rests')?.heldUntil;
+}
+
 export function describeHold({ reason, heldUntil, heldSurface }: RefreshHold): string {
   if (reason === 'blocked-elsewhere') return 'CS2 is open on another computer';
   if (reason === FAMILY_VIEW_ON) return reason;

@@ -13,6 +13,7 @@ import { useNow } from '../lib/time/clock.ts';
 import { formatRelative } from '../lib/time/format.ts';
 import { isCompleteWork } from '../lib/words/work.ts';
 import { isCountingDown, workCaption } from './caption.ts';
+import { standings, venueRest } from './command-waits.ts';
 import {
   chainFor,
   currentHop,
@@ -46,6 +47,8 @@ interface CommandSectionProps extends Surroundings {
   stopping: boolean;
   /** A stop also ends what the command does on accounts that are not in view. */
   stopReachesOthers: boolean;
+  /** Until then Steam wants to hear of no account. */
+  steamRestsUntil?: string;
   onStop: () => void;
   onDismiss: () => void;
 }
@@ -72,6 +75,8 @@ export function CommandSection(props: CommandSectionProps) {
   const sharedReason = !outbox && tally.failed > 1 ? sharedReasonOf(members) : null;
   const offer = stopOffer(members, stopReachesOthers);
   const leftOut = leftOutPhrase(tally);
+  // Its rows may not be all there is of it.
+  const isBulk = !outbox && open > 0 && total > 1 && tallyCommand(members).open === open;
   // Who asks why something is stuck has it before what is done.
   const lines = members.toSorted(
     (one, other) => Number(isCompleteWork(one)) - Number(isCompleteWork(other)),
@@ -86,6 +91,7 @@ export function CommandSection(props: CommandSectionProps) {
             <Venue of={destination} />
           </h3>
           <div className="hint">{meta.filter(Boolean).join(' · ')}</div>
+          {isBulk && <Standing members={members} steamRestsUntil={props.steamRestsUntil} />}
           {leftOut && <Caption icon="package">{leftOut}</Caption>}
           {sharedReason && (
             <Caption tone="warn" icon="alert-triangle">
@@ -130,6 +136,23 @@ export function CommandSection(props: CommandSectionProps) {
         />
       ))}
     </section>
+  );
+}
+
+/** Where its items stand, and until when a venue keeps all of them waiting. */
+function Standing(props: Pick<CommandSectionProps, 'members' | 'steamRestsUntil'>) {
+  const { members, steamRestsUntil } = props;
+  const now = useNow(steamRestsUntil !== undefined || members.some(isCountingDown));
+  const rest = venueRest(members, steamRestsUntil, now);
+  return (
+    <>
+      <div className="hint">{standings(members)}</div>
+      {rest && (
+        <Caption tone="warn" icon="pause">
+          {rest}
+        </Caption>
+      )}
+    </>
   );
 }
 

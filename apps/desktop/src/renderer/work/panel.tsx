@@ -23,6 +23,8 @@ interface CommandsProps {
   accounts: readonly ViewAccount[];
   /** The engine runs on a host, which stops a command on all of its accounts. */
   isRemote?: boolean;
+  /** Until then Steam wants to hear of no account. */
+  steamRestsUntil?: string;
 }
 
 interface WorkPanelProps extends CommandsProps {
@@ -37,7 +39,7 @@ interface WorkPanelProps extends CommandsProps {
 
 export function WorkPanel(props: WorkPanelProps) {
   const { open, tab, onTab, onClose, work, waiting, accountIds, accounts, isRemote } = props;
-  const { connections, onOpenListings } = props;
+  const { connections, steamRestsUntil, onOpenListings } = props;
   const isWaiting = tab === 'waiting';
   const stops = useStops(work.refresh, accountIds);
   const openListings: OpenListings = (route) => {
@@ -86,6 +88,7 @@ export function WorkPanel(props: WorkPanelProps) {
             accountIds={accountIds}
             accounts={accounts}
             isRemote={isRemote}
+            steamRestsUntil={steamRestsUntil}
           />
         )}
       </div>
@@ -128,7 +131,7 @@ function useStops(refresh: PolledWork['refresh'], accountIds: readonly string[])
 }
 
 function Commands(props: CommandsProps & { stops: Stops }) {
-  const { work, stops, accountIds, accounts, isRemote = false } = props;
+  const { work, stops, accountIds, accounts, isRemote = false, steamRestsUntil } = props;
   const { rows, tallies, reading, outbox } = work;
   const { stopping, error, stop } = stops;
   const [units] = useStorageUnits(useStableList(accountIds));
@@ -155,6 +158,7 @@ function Commands(props: CommandsProps & { stops: Stops }) {
           namesAccount={accountIds.length > 1}
           stopping={stopping === commandId}
           stopReachesOthers={isRemote && accounts.some((account) => account.isOutOfView)}
+          steamRestsUntil={steamRestsUntil}
           onStop={() => stopInPlace(commandId)}
           onDismiss={() => outbox.dismiss(commandId, accountIds)}
         />

@@ -3,6 +3,7 @@ import { NO_SESSION } from '#shared/answers/told-apart.ts';
 import { type OpenWorkRow, SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { workRow } from '../testing/work.ts';
 import { workCaption } from './caption.ts';
+import { standings, venueRest } from './command-waits.ts';
 import { chainFor, currentHop, destinationOf, venueOfWork } from './destinations.ts';
 import { glanceAt, justCompleted } from './glance.ts';
 import { stopOffer } from './stop-offer.ts';
@@ -287,4 +288,37 @@ test('"completed" names what has just completed, never an older row', () => {
   expect(justCompleted(before, rowsOf(old, old))?.name).toBe('item 1');
   expect(justCompleted(before, rowsOf(old, { memberState: 'STOPPED' }))).toBeNull();
   expect(justCompleted(before, rowsOf(old, old, {}))).toBeNull();
+});
+
+test('a bulk says where its items stand, also while none is proven', () => {
+  const rows = rowsOf(
+    { memberState: 'AWAITING_OBSERVATION', quantity: 3 },
+    { memberState: 'QUEUED' },
+    { memberState: 'RUNNING' },
+    { memberState: 'COMPLETE' },
+  );
+  expect(standings(rows)).toBe('Queued: 2 · Sent, waiting for Steam to show it: 3');
+});
+
+const SLOWED: Changes = {
+  memberState: 'RETRYING',
+  retryCause: 'rate-limit',
+  retryAt: inSeconds(65),
+};
+test.each<[string, Changes[], number | undefined, string | null]>([
+  ['one of its items was turned away', [SLOWED, { memberState: 'QUEUED' }], undefined, '1:05'],
+  ['the looks are turned away for longer', [SLOWED], 300, '5:00'],
+  ['only looks are turned away', [{ memberState: 'AWAITING_OBSERVATION' }], 300, '5:00'],
+  ['the rest is over', [{ memberState: 'QUEUED' }], -1, null],
+  ['all wait for the phone', [{ memberState: 'AWAITING_CONFIRMATION' }], 300, null],
+  [
+    'CSFloat is waited for',
+    [{ memberState: 'QUEUED', commandKind: 'CSFLOAT_CREATE', actionKind: 'CSFLOAT_CREATE' }],
+    300,
+    null,
+  ],
+])('a bulk waits for the end of a rest: %s', (_case, rows, seconds, left) => {
+  const restsUntil = seconds === undefined ? undefined : inSeconds(seconds);
+  const phrase = left && `Steam asked to slow down · trying again in ${left}`;
+  expect(venueRest(rowsOf(...rows), restsUntil, NOW)).toBe(phrase);
 });

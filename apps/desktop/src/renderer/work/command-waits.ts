@@ -1,0 +1,45 @@
+import { isOpenWork } from '../lib/words/work.ts';
+import { venueOfWork } from './destinations.ts';
+import type { WorkRow } from './row.ts';
+import { retryPhrase, workStateLabel } from './words.ts';
+
+/**
+ * How many of a command's open rows stand where, in the words of their badges. What is done moves only with the
+ * looks at a venue, which may lie minutes apart.
+ */
+export function standings(members: readonly WorkRow[]): string {
+  const counts = new Map<string, number>();
+  for (const row of members.filter(isOpenWork)) {
+    // One is always just leaving, and would come and go here with each item of a bulk.
+    const state = row.memberState === 'RUNNING' ? 'QUEUED' : row.memberState;
+    const { label } = workStateLabel(state, venueOfWork(row), row);
+    counts.set(label, (counts.get(label) ?? 0) + row.quantity);
+  }
+  return [...counts]
+    .map(([label, count]) => `${label}: ${count.toLocaleString()}`)
+    .sort()
+    .join(' · ');
+}
+
+const NEEDS_VENUE = ['QUEUED', 'RUNNING', 'RETRYING', 'AWAITING_OBSERVATION'];
+
+/**
+ * Until when a venue wants to be left alone. It told that to one row, and all others wait with it. Where Steam
+ * turns away the desk's looks as well, `steamRestsUntil` is what it told those.
+ */
+export function venueRest(
+  members: readonly WorkRow[],
+  steamRestsUntil: string | undefined,
+  now: number,
+): string | null {
+  const waiting = members.filter(({ memberState }) => NEEDS_VENUE.includes(memberState));
+  const [lead] = waiting;
+  if (!lead) return null;
+  const venue = venueOfWork(lead);
+  const told = waiting.filter(({ retryCause }) => retryCause === 'rate-limit');
+  const ends = told.flatMap(({ retryAt }) => retryAt ?? []);
+  if (venue === 'steam' && steamRestsUntil) ends.push(steamRestsUntil);
+  const retryAt = ends.sort().at(-1) ?? '';
+  if (!(Date.parse(retryAt) > now)) return null;
+  return retryPhrase({ retryAt, retryCause: 'rate-limit' }, venue, now);
+}
