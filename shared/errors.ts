@@ -1,12 +1,18 @@
 import { maskSecrets } from './secrets.ts';
+import { isSmartAppControlOn } from './smart-app-control.ts';
 
 /** What a thrown value says, fit to be stored and shown. */
 export function errorText(error: unknown): string {
   const unwritable = UNWRITABLE.find(([code]) => code.test(codeOf(error)));
   if (unwritable) return unwritable[1];
   if (isUntrusted(error)) return UNTRUSTED;
+  if (codeOf(error) === 'ERR_DLOPEN_FAILED' && isSmartAppControlOn()) return BLOCKED;
   return maskSecrets(error instanceof Error ? error.message : String(error));
 }
+
+const BLOCKED =
+  'Smart App Control has blocked a part of Kestrova. Turn it off in Windows Security under "App & browser ' +
+  'control", and start Kestrova again.';
 
 /** Whether a server was turned down for its certificate, which Node.js does not trust. */
 export function isUntrusted(error: unknown): boolean {
