@@ -68,7 +68,7 @@ function publish(
   key = maker.privateKey,
 ) {
   const sha256 = createHash('sha256').update(archive).digest('hex');
-  const node = '22.12.0';
+  const node = '22.14.0';
   const release = { version, system: THIS_SYSTEM, node, size: archive.length, sha256, ...rest };
   served = { feed: signFeed(release, key), archive: () => new Uint8Array(archive) };
 }
