@@ -219,10 +219,11 @@ function isPutOff(work: StoredWork): boolean {
 }
 
 /**
- * Whether the pause that its venue asked for is over. In a bulk it has its turn with those that were never
- * sent, which may be minutes later.
+ * Whether nothing but its turn is waited for any more: the pause that its venue asked for is over, or CSFloat
+ * shows the item. In a bulk that may take minutes.
  */
 function isDueAgain(work: StoredWork, steamRestsUntil: () => string | null, now: string): boolean {
+  if (work.memberState === 'AWAITING_VENUE') return work.actionState === 'READY';
   const isVenuesWord = work.reason === null || work.reason === STEAM_RESTS;
   if (!isVenuesWord || !isPutOff(work)) return false;
   return (waitsOfPutOff(work, steamRestsUntil).retryAt ?? now) <= now;

@@ -384,11 +384,14 @@ describe('what a row waits for', () => {
   test('an item that CSFloat does not show yet waits for its next read, if any is left today', () => {
     const reason = 'Waiting for CSFloat to show the item in its inventory';
     const deadline_at = '2026-03-02T14:00:00.000Z';
-    work('c1', 'CSFLOAT_CREATE', { state: 'RETRYING', reason, deadline_at });
+    const listing = work('c1', 'CSFLOAT_CREATE', { state: 'RETRYING', reason, deadline_at });
     const waits = { memberState: 'AWAITING_VENUE', retryCause: 'inventory-lag' };
     expect(open()).toMatchObject([{ ...waits, waitDeadline: deadline_at, readsPausedUntil: null }]);
     for (let read = 0; read < 110; read += 1) putObservation(record, 'anna', 'csfloat-inventory');
     expect(open()).toMatchObject([{ ...waits, readsPausedUntil: '2026-03-03T12:00:00.000Z' }]);
+    // It is to be listed now, and in a bulk others may come first.
+    putAction(record, listing, 'CSFLOAT_CREATE');
+    expect(open()).toMatchObject([{ memberState: 'QUEUED', reason: null, retryCause: null }]);
   });
 
   test('attempts are not counted where there is only one', () => {

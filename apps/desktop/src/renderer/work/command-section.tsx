@@ -144,9 +144,13 @@ function Standing(props: Pick<CommandSectionProps, 'members' | 'steamRestsUntil'
   const { members, steamRestsUntil } = props;
   const now = useNow(steamRestsUntil !== undefined || members.some(isCountingDown));
   const rest = venueRest(members, steamRestsUntil, now);
+  const whole = standings(members);
   return (
     <>
-      <div className="hint">{standings(members)}</div>
+      {/* On one line: what comes and goes at its end would move all rows below it. */}
+      <div className="hint cut" title={whole}>
+        {whole}
+      </div>
       {rest && (
         <Caption tone="warn" icon="pause">
           {rest}

@@ -4,8 +4,8 @@ import type { WorkRow } from './row.ts';
 import { retryPhrase, workStateLabel } from './words.ts';
 
 /**
- * How many of a command's open rows stand where, in the words of their badges. What is done moves only with the
- * looks at a venue, which may lie minutes apart.
+ * How many of a command's open rows stand where, most first, in the words of their badges. What is done moves only
+ * with the looks at a venue, which may lie minutes apart.
  */
 export function standings(members: readonly WorkRow[]): string {
   const counts = new Map<string, number>();
@@ -16,8 +16,8 @@ export function standings(members: readonly WorkRow[]): string {
     counts.set(label, (counts.get(label) ?? 0) + row.quantity);
   }
   return [...counts]
+    .sort(([, one], [, other]) => other - one)
     .map(([label, count]) => `${label}: ${count.toLocaleString()}`)
-    .sort()
     .join(' · ');
 }
 

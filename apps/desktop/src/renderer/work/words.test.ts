@@ -297,7 +297,7 @@ test('a bulk says where its items stand, also while none is proven', () => {
     { memberState: 'RUNNING' },
     { memberState: 'COMPLETE' },
   );
-  expect(standings(rows)).toBe('Queued: 2 · Sent, waiting for Steam to show it: 3');
+  expect(standings(rows)).toBe('Sent, waiting for Steam to show it: 3 · Queued: 2');
 });
 
 const SLOWED: Changes = {
