@@ -10,7 +10,6 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
-  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -93,10 +92,11 @@ await setUp();
 const { runnerImport } = await import('vite');
 const { create } = await import('tar');
 const { buildDesk } = await import('./build.js');
-const load = async (name) => {
-  const file = join(root, `apps/desktop/src/main/release/${name}.ts`);
+const load = async (name, room = 'apps/desktop/src/main/release') => {
+  const file = join(root, room, `${name}.ts`);
   return (await runnerImport(file, { configFile: false, root })).module;
 };
+const { moveSync, removeSync } = await load('files', 'shared');
 const { APP_VERSION, isVersion } = await load('version');
 const { INSTALLED } = await load('installation');
 const { THIS_SYSTEM: system, archivePath, feedPath, signFeed } = await load('feed');
@@ -140,9 +140,9 @@ const release = { version, system, node: OLDEST_NODE, size: bytes.length, sha256
 writeFileSync(join(host, feedPath(system)), signFeed(release, key));
 
 const former = `${fresh}-former`;
-if (existsSync(installed)) renameSync(installed, former);
-renameSync(fresh, installed);
-rmSync(former, { recursive: true, force: true });
+if (existsSync(installed)) moveSync(installed, former);
+moveSync(fresh, installed);
+removeSync(former);
 
 console.log(`Kestrova ${version} starts with: node "${join(installed, INSTALLED.starter)}"`);
 console.log(`What the download host serves is in ${host}.`);
