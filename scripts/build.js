@@ -155,7 +155,11 @@ export async function buildDesk(names = deskParts, { into = join(root, 'dist'), 
     moveFiles(files, fresh, into);
     if (!version) noteBuilt(into, names, sources, states);
   } finally {
-    files.removeSync(fresh);
+    try {
+      files.removeSync(fresh);
+    } catch {
+      // Somebody still looks at the empty folders, and a later build removes them.
+    }
   }
 }
 
