@@ -79,5 +79,5 @@ export function ownHoldRefusal(
 ): string | null {
   const days = Math.ceil(ownHoldSeconds(record, accountId, now) / DAY_S);
   if (days === 0) return null;
-  return `Steam holds what this account sends for ${days} ${days === 1 ? 'day' : 'days'}, as it has not used the phone authenticator for long enough, so a CSFloat sale would fail`;
+  return `Steam holds what this account sends for ${days} ${days === 1 ? 'day' : 'days'}, as its phone authenticator is off, new or on a new phone, so a CSFloat sale would fail`;
 }
