@@ -13,7 +13,7 @@ import { useNow } from '../lib/time/clock.ts';
 import { formatRelative } from '../lib/time/format.ts';
 import { isCompleteWork } from '../lib/words/work.ts';
 import { isCountingDown, workCaption } from './caption.ts';
-import { standings, venueRest } from './command-waits.ts';
+import { standings, steamRest } from './command-waits.ts';
 import {
   chainFor,
   currentHop,
@@ -139,11 +139,11 @@ export function CommandSection(props: CommandSectionProps) {
   );
 }
 
-/** Where its items stand, and until when a venue keeps all of them waiting. */
+/** Where its items stand, and until when Steam keeps all of them waiting. */
 function Standing(props: Pick<CommandSectionProps, 'members' | 'steamRestsUntil'>) {
   const { members, steamRestsUntil } = props;
   const now = useNow(steamRestsUntil !== undefined || members.some(isCountingDown));
-  const rest = venueRest(members, steamRestsUntil, now);
+  const rest = steamRest(members, steamRestsUntil, now);
   const whole = standings(members);
   return (
     <>

@@ -21,25 +21,24 @@ export function standings(members: readonly WorkRow[]): string {
     .join(' · ');
 }
 
-const NEEDS_VENUE = ['QUEUED', 'RUNNING', 'RETRYING', 'AWAITING_OBSERVATION'];
+const NEEDS_STEAM = ['QUEUED', 'RUNNING', 'RETRYING', 'AWAITING_OBSERVATION'];
 
 /**
- * Until when a venue wants to be left alone. It told that to one row, and all others wait with it. Where Steam
- * turns away the desk's looks as well, `steamRestsUntil` is what it told those.
+ * Until when Steam wants to be left alone. It told that to one row, and as it counts by address, all others wait
+ * too. `restsUntil` is what it told the desk's looks, where it turns those away as well.
  */
-export function venueRest(
+export function steamRest(
   members: readonly WorkRow[],
-  steamRestsUntil: string | undefined,
+  restsUntil: string | undefined,
   now: number,
 ): string | null {
-  const waiting = members.filter(({ memberState }) => NEEDS_VENUE.includes(memberState));
-  const [lead] = waiting;
-  if (!lead) return null;
-  const venue = venueOfWork(lead);
+  const waiting = members.filter(
+    (row) => NEEDS_STEAM.includes(row.memberState) && venueOfWork(row) === 'steam',
+  );
+  if (waiting.length === 0) return null;
   const told = waiting.filter(({ retryCause }) => retryCause === 'rate-limit');
-  const ends = told.flatMap(({ retryAt }) => retryAt ?? []);
-  if (venue === 'steam' && steamRestsUntil) ends.push(steamRestsUntil);
+  const ends = [restsUntil, ...told.map(({ retryAt }) => retryAt)].map((end) => end ?? '');
   const retryAt = ends.sort().at(-1) ?? '';
   if (!(Date.parse(retryAt) > now)) return null;
-  return retryPhrase({ retryAt, retryCause: 'rate-limit' }, venue, now);
+  return retryPhrase({ retryAt, retryCause: 'rate-limit' }, 'steam', now);
 }

@@ -3,7 +3,7 @@ import { NO_SESSION } from '#shared/answers/told-apart.ts';
 import { type OpenWorkRow, SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { workRow } from '../testing/work.ts';
 import { workCaption } from './caption.ts';
-import { standings, venueRest } from './command-waits.ts';
+import { standings, steamRest } from './command-waits.ts';
 import { chainFor, currentHop, destinationOf, venueOfWork } from './destinations.ts';
 import { glanceAt, justCompleted } from './glance.ts';
 import { stopOffer } from './stop-offer.ts';
@@ -313,12 +313,12 @@ test.each<[string, Changes[], number | undefined, string | null]>([
   ['all wait for the phone', [{ memberState: 'AWAITING_CONFIRMATION' }], 300, null],
   [
     'CSFloat is waited for',
-    [{ memberState: 'QUEUED', commandKind: 'CSFLOAT_CREATE', actionKind: 'CSFLOAT_CREATE' }],
+    [{ ...SLOWED, commandKind: 'CSFLOAT_CREATE', actionKind: 'CSFLOAT_CREATE' }],
     300,
     null,
   ],
 ])('a bulk waits for the end of a rest: %s', (_case, rows, seconds, left) => {
   const restsUntil = seconds === undefined ? undefined : inSeconds(seconds);
   const phrase = left && `Steam asked to slow down · trying again in ${left}`;
-  expect(venueRest(rowsOf(...rows), restsUntil, NOW)).toBe(phrase);
+  expect(steamRest(rowsOf(...rows), restsUntil, NOW)).toBe(phrase);
 });
