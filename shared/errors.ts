@@ -22,7 +22,7 @@ export function isUntrusted(error: unknown): boolean {
 
 const UNTRUSTED =
   "The server's certificate is not trusted. A virus scanner, a proxy or the login page of a Wi-Fi may " +
-  'answer in its place. Log in to the Wi-Fi, or start Kestrova under Node.js 24 or later' +
+  'answer in its place. Log in to the Wi-Fi, or start Kestrova under the newest Node.js' +
   // There the desk takes what it needs of the system's certificates by itself.
   (process.platform === 'win32' ? '.' : ' with NODE_USE_SYSTEM_CA=1.');
 
