@@ -86,5 +86,5 @@ function count(
     'X-RateLimit-Reset': String(Math.ceil(window.endsAtMs / 1000)),
     ...(!isWithin && { 'Retry-After': String(Math.ceil((window.endsAtMs - nowMs) / 1000)) }),
   };
-  return { rate, isWithin };
+  return { rate: csfloat.state.limits.areSecret ? {} : rate, isWithin };
 }

@@ -76,17 +76,16 @@ test('a failure tells its cause and none of the words of the HTTP client', async
   expect(await silent).toEqual({ kind: 'failure', cause: 'timeout' });
 });
 
-test('the last tenth of the pool is for essential requests, for every account, until it is filled', async () => {
+test("the last tenth of an account's pool is for its essential requests, until it is filled", async () => {
   await answered('/trades/7', 200, left(2001, 20_000, 600));
   expect(await goesOut('/me')).toBe(true);
   await answered('/trades/8', 200, left(2000, 20_000, 600));
-  expect(
-    await send('/users/76561198000000002/stall?limit=50', { accountId: 'bert' }),
-  ).toMatchObject({
+  expect(await send('/me')).toMatchObject({
     status: 429,
     // It may yet turn out to have a limit of its own.
     waitMs: 60_000,
   });
+  expect(await goesOut('/me', { accountId: 'bert' })).toBe(true);
   expect(await goesOut('/trades/9', { essential: true })).toBe(true);
   expect(await goesOut('/me/inventory')).toBe(true);
   await clock.forward(599_999);
