@@ -5,6 +5,7 @@ import {
   type ScopeStatus,
 } from '#shared/answers/refresh.ts';
 import { FAMILY_VIEW_ON } from '#shared/answers/told-apart.ts';
+import { STEAM_RESTS } from '#shared/answers/work.ts';
 import { formatClock } from '../lib/time/format.ts';
 import { readFaultText } from '../lib/words/reads.ts';
 
@@ -46,9 +47,16 @@ export function holdOf(
   return row?.reason ? { ...row, reason: row.reason } : null;
 }
 
-/** Until when Steam, which counts by address, wants to hear of no account. */
+/** Until when Steam, which counts by address, wants to hear of no account, or shows none its listings. */
 export function steamRestOf(rows: readonly RefreshStatus[]): string | undefined {
-  return rows.find(({ reason }) => reason === 'steam-rests')?.heldUntil;
+  const isOfListings = ({ ref, reason }: ScopeStatus) =>
+    ref.surface === 'steam-market' && reason === STEAM_RESTS;
+  const ends = rows.flatMap(({ reason, heldUntil, scopes }) => [
+    reason === 'steam-rests' ? heldUntil : undefined,
+    scopes.find(isOfListings)?.until,
+  ]);
+  const known = ends.filter((end) => end !== undefined);
+  return known.sort().at(-1);
 }
 
 export function describeHold({ reason, heldUntil, heldSurface }: RefreshHold): string {
