@@ -6,7 +6,7 @@ import { readOutcome } from './read-outcome.ts';
 
 /** Reading the venues now, and how the engine keeps its accounts current. */
 export function refreshHandlers(
-  { reads, csfloatAccount }: Pick<Services, 'reads' | 'csfloatAccount'>,
+  { reads, csfloatAccount, sessions }: Pick<Services, 'reads' | 'csfloatAccount' | 'sessions'>,
   person: PersonReads,
 ) {
   const readBook = async (accountId: string, surface: Surface) => {
@@ -27,6 +27,12 @@ export function refreshHandlers(
     }
     return done;
   };
+  const refresh = async (accountId: string) => {
+    // Its person may have mended what Steam refused the last logon for.
+    const { phase } = await sessions.connection(accountId);
+    if (phase === 'DISCONNECTED') await sessions.connect(accountId);
+    return person.refresh(accountId);
+  };
   /** Asked at each account's turn: one may sign out while those before it are read. */
   function* stillKept(accountIds: string[]): Iterable<string> {
     for (const id of accountIds) if (reads.keptCurrent().includes(id)) yield id;
@@ -35,8 +41,7 @@ export function refreshHandlers(
   return {
     'buyOrders.refresh': ({ accountIds, venue }) =>
       eachInTurn(accountIds, (id) => refreshBuyOrders(id, venue)),
-    'refresh.now': ({ accountIds }) =>
-      eachInTurn(stillKept(accountIds), (id) => person.refresh(id)),
+    'refresh.now': ({ accountIds }) => eachInTurn(stillKept(accountIds), refresh),
     'refresh.resume': () =>
       eachInTurn(stillKept(reads.keptCurrent()), (id) => person.refresh(id, { unasked: true })),
     'refresh.status': ({ accountIds }) => accountIds.map((id) => reads.refreshStatus(id)),

@@ -36,6 +36,7 @@ beforeEach(() => {
     'reads.need': { kind: 'observed', observation: { id: 7, complete: 1 } },
     'reads.keptCurrent': ['anna'],
     'csfloatAccount.status': { status: 'NOT_CONNECTED' },
+    'sessions.connection': { phase: 'CONNECTED' },
   };
   const names = [
     'reads',

@@ -124,7 +124,8 @@ export class SteamSignIn implements AuthPort {
 
   async status(accountId: string): Promise<SteamAuthStatus> {
     const restsUntil = await this.pool.restsUntil(accountId);
-    if (this.rejection(accountId) !== null || restsUntil) this.signedIn.delete(accountId);
+    const isOut = this.rejection(accountId) !== null || this.pool.isRefused(accountId);
+    if (isOut || restsUntil) this.signedIn.delete(accountId);
     const signedIn = this.signedIn.get(accountId);
     if (signedIn) {
       const { steamId64, accountName } = signedIn;

@@ -1,6 +1,7 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { WebSession } from '#engine/kernel/ports.ts';
 import { ACCOUNT_SHUT, SAVED_SIGN_IN_REJECTED } from '#shared/answers/told-apart.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import type { SteamClient, SteamError } from '../libraries/steam-client.ts';
 import { accountRefusal, isClientToken, tokenRefusal } from '../libraries/tokens.ts';
 import { Pending } from '../pending.ts';
@@ -14,6 +15,12 @@ const SILENT_MS = 150_000;
 /** Steam leaves a web logon unanswered now and then, and the client does not ask twice. */
 const WEB_LOGON_MS = 60_000;
 const RENEWED_BEFORE_END_MS = 10 * 60_000;
+
+/** So long no read brings Steam another logon. The supervisor tries sooner, ever more seldom. */
+const REFUSED_MS = 16 * 60_000;
+/** Steam's result codes where it has only failed itself: it is busy, or took too long. */
+const PASSING_FAULTS = [3, 10, 16, 20, 35, 36, 37, 38, 48, 55, 79];
+const PASSING_FAULT_MS = 5 * 60_000;
 
 interface LineOptions {
   accountId: string;
@@ -48,6 +55,7 @@ export class SteamLine {
   private silentSinceMs: number;
   private web: WebSession | null = null;
   private webLogon: { session: Pending<WebSession>; askedAtMs: number } | null = null;
+  private refusal: { atMs: number; restMs: number } | null = null;
 
   constructor({ accountId, token, client, clock, logonId, ...hearer }: LineOptions) {
     this.accountId = accountId;
@@ -65,8 +73,13 @@ export class SteamLine {
       hearer.onLost();
     });
     client.on('error', (error) => {
-      const refusal = this.connected ? undefined : hearer.onRefused(error.eresult);
-      this.fail(refusal ?? this.explain(error));
+      const { eresult } = error;
+      const resting = this.connected ? undefined : hearer.onRefused(eresult);
+      if (!this.connected && eresult !== undefined) {
+        const restMs = PASSING_FAULTS.includes(eresult) ? PASSING_FAULT_MS : REFUSED_MS;
+        this.refusal = { atMs: this.nowMs(), restMs };
+      }
+      this.fail(resting ?? this.explain(error));
     });
     client.on('steamGuard', () => this.fail(this.rejected(' and requested another Guard code')));
     client.on('refreshToken', (renewed) => {
@@ -86,6 +99,12 @@ export class SteamLine {
   isAlive(): boolean {
     if (this.failure) return false;
     return this.connected || this.nowMs() - this.silentSinceMs < SILENT_MS;
+  }
+
+  /** Whether Steam has refused the logon lately. It counts that by address, for all accounts. */
+  isRefused(): boolean {
+    const { refusal } = this;
+    return refusal !== null && !isTimeYet(refusal.atMs, refusal.restMs, this.nowMs());
   }
 
   /** The account's SteamID64, as soon as the client is logged on. */

@@ -19,6 +19,8 @@ const superviseLoopMs = 10_000;
 /** Whoever plays on another computer is not asked again sooner. */
 const blockedElsewhereHoldMs = 60_000;
 const releasedHoldMs = 20_000;
+/** Steam counts the logons that it refuses, and for all accounts together. */
+const refusedBaseMs = 60_000;
 const reconnectBackoffKey = 'session:reconnect';
 const reentryMs = 30_000;
 
@@ -310,7 +312,8 @@ export class SessionSupervisor {
     } else if (phase === 'BLOCKED_ELSEWHERE') {
       hold(blockedElsewhereHoldMs);
     } else {
-      this.reconnectBackoff.fail(accountId, reconnectBackoffKey, superviseLoopMs, this.nowMs());
+      const baseMs = steam.kind === 'authenticated' ? superviseLoopMs : refusedBaseMs;
+      this.reconnectBackoff.fail(accountId, reconnectBackoffKey, baseMs, this.nowMs());
     }
   }
 

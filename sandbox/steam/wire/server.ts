@@ -112,13 +112,12 @@ export class SteamServer implements Line {
   private async logOn({ access_token: token, ...logon }: Logon): Promise<void> {
     if (!(await this.world.behaviour.perform('logon'))) return;
     const account = this.world.judgeToken(token);
-    if (typeof account === 'number') {
-      this.tell('ClientLogOnResponse', 'CMsgClientLogonResponse', { eresult: account });
-      return;
-    }
-    if (!this.world.logons.take(account.accountName)) {
-      const limited = { eresult: RESULT.rateLimited };
-      this.tell('ClientLogOnResponse', 'CMsgClientLogonResponse', limited);
+    const isRefused = typeof account === 'number';
+    // Steam counts those that it refuses, too.
+    const isTaken = this.world.logons.take(isRefused ? '' : account.accountName);
+    if (isRefused || !isTaken) {
+      const refusal = { eresult: isTaken ? account : RESULT.rateLimited };
+      this.tell('ClientLogOnResponse', 'CMsgClientLogonResponse', refusal);
       return;
     }
     this.logonId = logon.obfuscated_private_ip?.v4 ?? 0;
