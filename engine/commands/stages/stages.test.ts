@@ -298,12 +298,7 @@ test('listings wait for a market that cannot be read, and go out when it can', a
 test.each([
   ['market-wallet market-billing', loose(['1']), 'Steam to show the wallet'],
   ['market-listings', loose(['1']), 'Steam to show what is listed'],
-  // The desk leaves a game that has fallen silent, and enters it anew.
-  [
-    'load-contents',
-    inUnit(BOX, ['1']),
-    'a connection to CS2 (the CS2 Game Coordinator has stopped',
-  ],
+  ['load-contents', inUnit(BOX, ['1']), 'CS2 to show what is in the storage unit'],
 ])(
   'a listing says what it waits for while %s fails, and goes out by itself',
   async (what, items, told) => {

@@ -21,9 +21,14 @@ const ON_ORDER: Surface[] = ['steam-wallet', 'steam-market-history'];
 const ON_BUY_ORDER: Surface[] = ['gc-inventory'];
 const ON_REENTRY: Surface[] = ['gc-inventory', 'gc-storage-units'];
 
-/** Reads that the desk makes by itself leave a rationed surface to the person. */
-const unaskedPriority = (surface: Surface): ReadPriority =>
-  dailyReadBudgets[surface] ? 'work' : 'person';
+/**
+ * Reads that the desk makes by itself leave a rationed surface to the person. Storage units come by the dozen,
+ * so one that somebody needs something of goes before the others.
+ */
+function unaskedPriority(surface: Surface): ReadPriority {
+  if (surface === 'gc-casket') return 'cadence';
+  return dailyReadBudgets[surface] ? 'work' : 'person';
+}
 
 /** Keeps the accounts current, and reads at once what a person or waiting work asks for. */
 export class RefreshScheduler implements ReadsFacade {
