@@ -115,7 +115,9 @@ test('under an older Node.js the starter says which one it needs', () => {
   writeFileSync(file, JSON.stringify({ ...manifest, node: '99.0.0' }));
   const { status, stderr } = spawnSync(process.execPath, [shipped.starter], { encoding: 'utf8' });
   expect(status).toBe(1);
-  expect(stderr).toMatch(/^Kestrova 1\.0\.0 needs Node\.js 99\.0\.0 or later for linux on [^\n]+\n$/);
+  expect(stderr).toMatch(
+    /^Kestrova 1\.0\.0 needs Node\.js 99\.0\.0 or later for linux on [^\n]+\n$/,
+  );
 });
 
 test('a retired version fetches the next, and is that one after a press or a quit', async () => {
