@@ -1,5 +1,5 @@
-// Every program of this folder that needs a newer Node.js than some computers have begins here. Written as
-// Node.js 12 reads it, and so are those that bring nothing else along.
+// Has each program run under a Node.js that is new enough. Written as Node.js 12 reads it, and so are the
+// programs that load all else only then.
 import { spawn, spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
