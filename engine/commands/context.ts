@@ -63,6 +63,8 @@ export interface CommandContext extends EngineContext, CommandNeighbours {
   readonly steps: WorkSteps;
   readonly orders: VenueOrders;
   readonly withdrawals: Withdrawals;
+  /** What is being sent right now. Whoever sends it looks for it himself. */
+  readonly sending: Set<CommandPart>;
   /** Has the part advanced at that time, unless an earlier one is set. */
   wakeAt(part: CommandPart, atMs: number): void;
 }

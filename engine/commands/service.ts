@@ -34,6 +34,7 @@ export class CommandService implements CommandsFacade {
       steps: new WorkSteps(engine.database),
       orders: new VenueOrders(engine.database),
       withdrawals: new Withdrawals(engine, neighbours.market, neighbours.sessions),
+      sending: new Set(),
       wakeAt: (part, atMs) => this.wakeUps.wakeAt(part, atMs),
     };
     this.wakeUps = new WakeUps(this.context);
@@ -84,6 +85,12 @@ export class CommandService implements CommandsFacade {
 
   dispatching(): string[] {
     return this.wakeUps.inFlight.commandIds();
+  }
+
+  /** The commands that send something for the account right now, and look for it themselves. */
+  sending(accountId: string): string[] {
+    const parts = [...this.context.sending].filter((part) => part.accountId === accountId);
+    return parts.map(({ commandId }) => commandId);
   }
 
   /**

@@ -48,6 +48,9 @@ const mutationBudgets: Partial<Record<ChangeKind, BucketBudget>> = {
   CSFLOAT_REPRICE: { capacity: 4, ...priceChanges },
 };
 
+/** One request a second has had a computer shut out of all of Steam's sites. */
+const steamPace = { capacity: 5, refillPerSecond: 0.65, deepestDebt: 60 };
+
 /** A waiting reader looks this often whether it should give way. */
 const readPollMaxSleepMs = 500;
 
@@ -58,11 +61,16 @@ const readPollMaxSleepMs = 500;
 export class Governors {
   private readonly buckets = new Map<string, TokenBucket>();
   private readonly breakers = new Map<string, CircuitBreaker>();
+  /** Of all accounts together. Bulks and reads that nobody waits for keep to it; all others only count. */
+  readonly steamPace: TokenBucket;
 
   constructor(
     private readonly clock: Clock,
     readonly steamRests = new SteamRests(clock),
-  ) {}
+  ) {
+    const { capacity, refillPerSecond, deepestDebt } = steamPace;
+    this.steamPace = new TokenBucket(clock, capacity, refillPerSecond, deepestDebt);
+  }
 
   forMutation(
     accountId: string,
@@ -91,6 +99,7 @@ export class Governors {
     const buckets = this.readBuckets(accountId, transport, scopeName);
     if (!buckets.every((bucket) => bucket.has())) return false;
     for (const bucket of buckets) bucket.tryTake();
+    this.countRead(transport);
     return true;
   }
 
@@ -105,6 +114,7 @@ export class Governors {
     scopeName: string,
   ): Promise<CircuitBreaker> {
     for (const bucket of this.readBuckets(accountId, transport, scopeName)) await bucket.take();
+    this.countRead(transport);
     return this.breakerFor(accountId, scopeName);
   }
 
@@ -126,6 +136,11 @@ export class Governors {
   /** Charges a read that has already happened; the next ones wait longer for it. */
   debitRead(accountId: string, transport: ReadTransport, scopeName: string): void {
     for (const bucket of this.readBuckets(accountId, transport, scopeName)) bucket.debit();
+    this.countRead(transport);
+  }
+
+  private countRead(transport: ReadTransport): void {
+    if (transport === 'steam-web') this.steamPace.debit();
   }
 
   private readBuckets(

@@ -122,7 +122,7 @@ export function proofDemandOf(
   return (accountId) => {
     const { commands, csfloatSelling, marketService, inGameStore } = services();
     return [
-      ...proofDemand(database, accountId, proofOwnersOf(services()), commands.dispatching()),
+      ...proofDemand(database, accountId, proofOwnersOf(services()), commands.sending(accountId)),
       ...marketService.history.standingNeeds(accountId),
       ...inGameStore.standingNeeds(accountId),
       ...csfloatSelling.standingNeeds(accountId),

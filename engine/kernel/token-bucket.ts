@@ -14,6 +14,7 @@ export class TokenBucket {
     private readonly clock: Clock,
     private readonly capacity: number,
     private readonly refillPerSecond: number,
+    private readonly deepestDebt = capacity,
   ) {
     this.tokens = capacity;
     this.lastRefillMs = this.nowMs();
@@ -30,16 +31,16 @@ export class TokenBucket {
     return true;
   }
 
-  async take(): Promise<void> {
-    while (!this.tryTake()) {
-      await this.clock.sleep(Math.max(1, this.nextTokenAtMs() - this.nowMs()));
+  async take(signal?: AbortSignal): Promise<void> {
+    while (!signal?.aborted && !this.tryTake()) {
+      await this.clock.sleep(Math.max(1, this.nextTokenAtMs() - this.nowMs()), signal);
     }
   }
 
-  /** Charges a token even when there is none; the debt ends at the bucket's capacity. */
+  /** Charges a token even when there is none, down to the deepest debt. */
   debit(): void {
     this.refill();
-    this.tokens = Math.max(this.tokens - 1, -this.capacity);
+    this.tokens = Math.max(this.tokens - 1, -this.deepestDebt);
   }
 
   nextTokenAtMs(): number {

@@ -70,6 +70,8 @@ export class StageRound {
   /** Of a venue that fell silent. The pass goes on after its rest, with the member that met it. */
   resting: CircuitBreaker | null = null;
   lastAnswerAt = '';
+  /** How much was sent when the listings were last looked at, if they were. */
+  sentAtLook: number | null = null;
 
   constructor(readonly run: StageRun) {}
 

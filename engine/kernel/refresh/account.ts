@@ -275,6 +275,7 @@ export class AccountReads {
       const { database, governors } = this.context;
       if (!isWithinRation(database, this.accountId, scope, this.holds, nowMs)) continue;
       const { ref, transport } = scope;
+      if (this.keepsPace(scope) && !governors.steamPace.has()) continue;
       if (governors.tryAdmitRead(this.accountId, transport, ref.surface)) void this.walk(scope);
     }
   }
@@ -302,8 +303,19 @@ export class AccountReads {
     return hold && (hold.rateLimited || !presses(scope)) ? hold.notBeforeMs : null;
   }
 
-  private admittedAtMs({ transport, ref }: ReadScope): number {
-    return this.context.governors.readAdmittedAtMs(this.accountId, transport, ref.surface);
+  private admittedAtMs(scope: ReadScope): number {
+    const { governors } = this.context;
+    const { transport, ref } = scope;
+    const atMs = governors.readAdmittedAtMs(this.accountId, transport, ref.surface);
+    return this.keepsPace(scope) ? Math.max(atMs, governors.steamPace.nextTokenAtMs()) : atMs;
+  }
+
+  /** Nobody waits for it. All accounts read at once would be shut out together. */
+  private keepsPace(scope: ReadScope): boolean {
+    return (
+      scope.transport === 'steam-web' &&
+      queued(scope).every(({ need }) => need.priority === 'cadence')
+    );
   }
 
   private async walk(scope: ReadScope): Promise<void> {
