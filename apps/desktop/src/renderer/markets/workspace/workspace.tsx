@@ -2,6 +2,7 @@ import {
   type CSSProperties,
   type ReactNode,
   type RefObject,
+  useEffect,
   useMemo,
   useRef,
   useState,
@@ -59,6 +60,10 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
     [shown],
   );
   const isOpen = isUnfolded(state);
+  /** The first row in sight when rows without a price were last seen. */
+  const [firstSeen, setFirstSeen] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a dock that unfolds begins at its top
+  useEffect(() => setFirstSeen(0), [isOpen]);
   const view = useListingStrategyView(viewed, isOpen);
   const listed = useListingsNow(workspace, accounts);
   const planned = useMemo(
@@ -66,8 +71,8 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
     [shown, accounts, view, listed],
   );
   const books = useOrderBooks(
-    viewed.flatMap(({ entry: { accountId, marketHashName: name } }) =>
-      name ? { accountId, name } : [],
+    [...viewed.slice(firstSeen), ...viewed.slice(0, firstSeen)].flatMap(
+      ({ entry: { accountId, marketHashName: name } }) => (name ? { accountId, name } : []),
     ),
     state.open,
   );
@@ -85,6 +90,12 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
   const counts = countRows(planned, intent.noun);
   const quoteOf = ({ row: { entry } }: PlannedRow) =>
     books.get(bookKey(entry.accountId, entry.marketHashName ?? ''));
+  function hearScrolled(list: Element): void {
+    const { top } = list.getBoundingClientRect();
+    const first = [...list.children].findIndex((row) => row.getBoundingClientRect().bottom > top);
+    const inSight = planned.slice(first, first + ROWS_IN_SIGHT);
+    if (inSight.some((one) => !quoteOf(one)?.book)) setFirstSeen(first);
+  }
   const unread = planned.find((one) => one.currency === null && quoteOf(one)?.book);
   const owners = [...new Set(viewed.map(({ entry }) => entry.accountId))];
   const namesAccount = owners.length > 1 || isBeyondView(owners, accounts);
@@ -134,6 +145,7 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
           <ul
             className="scroll"
             aria-label="Staged for pricing"
+            onScrollEnd={({ currentTarget }) => hearScrolled(currentTarget)}
             onClickCapture={(event) => isPricing(market.reading.read()) && event.stopPropagation()}
             onKeyDown={walkPrices}
           >
