@@ -28,9 +28,11 @@ export function refreshHandlers(
     return done;
   };
   const refresh = async (accountId: string) => {
-    // Its person may have mended what Steam refused the last logon for.
-    const { phase } = await sessions.connection(accountId);
-    if (phase === 'DISCONNECTED') await sessions.connect(accountId);
+    const { steam } = await sessions.connection(accountId);
+    // Its person may have mended what Steam refused the last logon for, and may not want it in the game.
+    if (steam.kind === 'signed-out' && !sessions.isSignedOut(accountId)) {
+      await sessions.connect(accountId, { cs2: sessions.supervises(accountId) });
+    }
     return person.refresh(accountId);
   };
   /** Asked at each account's turn: one may sign out while those before it are read. */

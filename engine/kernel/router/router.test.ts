@@ -36,7 +36,7 @@ beforeEach(() => {
     'reads.need': { kind: 'observed', observation: { id: 7, complete: 1 } },
     'reads.keptCurrent': ['anna'],
     'csfloatAccount.status': { status: 'NOT_CONNECTED' },
-    'sessions.connection': { phase: 'CONNECTED' },
+    'sessions.connection': { steam: { kind: 'authenticated' } },
   };
   const names = [
     'reads',
