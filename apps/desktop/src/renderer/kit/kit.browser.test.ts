@@ -1,7 +1,9 @@
 import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { THEME_IDS } from '#shared/themes/theme.ts';
+import { tradersDesk } from '../testing/fixtures.ts';
 import { click, pressKey, seriousFaults, setStage } from '../testing/stage.ts';
+import { StandIn } from '../testing/stand-in.ts';
 
 const stage = setStage();
 
@@ -45,6 +47,24 @@ test('a tip goes as soon as anything scrolls', async () => {
   await page.waitForSelector('.tip');
   await page.mouse.wheel({ deltaY: -80 });
   await gone(page, '.tip');
+});
+
+test('a button that slides under a pointer at rest takes its first press', async () => {
+  const page = await stage.openWindow(new StandIn(tradersDesk()));
+  await page.hover('.bell');
+  const press = async () => {
+    // Longer than the two halves of a double press lie apart.
+    const sinceMs = await page.evaluate(() => performance.now());
+    await page.waitForFunction((ms) => performance.now() - ms > 800, {}, sinceMs);
+    await page.mouse.down();
+    await page.mouse.up();
+  };
+  for (let round = 0; round < 3; round += 1) {
+    await press();
+    await page.waitForSelector('.drawer');
+    await press();
+    await gone(page, '.drawer');
+  }
 });
 
 test('what cannot be undone takes the exact phrase, and stays open while it runs', async () => {
