@@ -16,6 +16,7 @@ const PATIENCE_MS = 10_000;
  */
 export async function askAboutOwnHold(context: CsfloatContext, accountId: string): Promise<void> {
   const { ledger, now, ports } = context;
+  if (ledger.isKnownUnheld(accountId, now())) return;
   const lateAtMs = nowMsOf(context) + PATIENCE_MS;
   const ask = ({ steamId64, token }: Partner) =>
     ports.trade.getHoldDurations(accountId, steamId64, token).catch(() => null);

@@ -27,7 +27,13 @@ import {
   unexplainedListings,
   unsettledContracts,
 } from './listings.ts';
-import { holdPartner, noteOwnHold, ownHoldRefusal, saleThatMetHold } from './own-hold.ts';
+import {
+  holdPartner,
+  isKnownUnheld,
+  noteOwnHold,
+  ownHoldRefusal,
+  saleThatMetHold,
+} from './own-hold.ts';
 import {
   hasOrders,
   observeHiddenStall,
@@ -89,6 +95,7 @@ export class CsfloatLedger extends RecordStore {
   readonly offersOfSale = on(this.record, offersOfSale);
   readonly noteRefundsTaken = on(this.record, noteRefundsTaken);
   readonly saleToSameBuyer = on(this.record, saleToSameBuyer);
+  readonly isKnownUnheld = on(this.record, isKnownUnheld);
   readonly noteOwnHold = on(this.record, noteOwnHold);
   readonly ownHoldRefusal = on(this.record, ownHoldRefusal);
   readonly holdPartner = on(this.record, holdPartner);

@@ -4,6 +4,8 @@ import { addEvent } from '#engine/db/reads/events.ts';
 import { sql } from '#engine/db/sql.ts';
 
 const DAY_S = 86_400;
+/** So long nobody asks again for an account that Steam holds nothing of. */
+const UNHELD_MS = 10 * 60_000;
 
 // Steam tells it only of a trade with somebody: with another own account, or with a buyer.
 const SEEN = sql`
@@ -32,7 +34,13 @@ function ownHoldSeconds(record: RecordConnection, accountId: string, now: string
   );
 }
 
-/** Notes the account's own hold as a look at a trade with a buyer has shown it. */
+/** Whether Steam has lately told that it holds nothing. Each press would cost it two requests to hear that again. */
+export function isKnownUnheld(record: RecordConnection, accountId: string, now: string): boolean {
+  const about = { accountId, since: later(now, -UNHELD_MS), now, until: now };
+  return record.statement<[object], number>(SEEN).pluck().get(about) === 0;
+}
+
+/** Notes the account's own hold as a look at a trade has shown it. */
 export function noteOwnHold(
   record: RecordConnection,
   accountId: string,
@@ -41,7 +49,7 @@ export function noteOwnHold(
   tradeId?: string,
 ): void {
   // A look speaks for a day, so one that still shows the hold is noted too.
-  if (seconds === 0 && ownHoldSeconds(record, accountId, now) === 0) return;
+  if (seconds === 0 && isKnownUnheld(record, accountId, now)) return;
   addEvent(record, accountId, 'steam-trade-hold', { seconds, tradeId }, now);
 }
 
@@ -63,6 +71,7 @@ export function holdPartner(
 const MET_BY = sql`
   SELECT payload_json ->> '$.tradeId' AS tradeId FROM event INDEXED BY event_kind
   WHERE account_id = ? AND kind = 'steam-trade-hold' AND tradeId IS NOT NULL
+    AND payload_json ->> '$.seconds' > 0
   ORDER BY at DESC LIMIT 1
 `;
 
