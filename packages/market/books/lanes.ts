@@ -48,6 +48,8 @@ export class Lanes {
   readonly #lastDemandedMs = new Map<string, number>();
   /** Names that were read in this run. */
   readonly #asked = new Set<string>();
+  /** Others are tried before these, until one is answered. */
+  readonly #turnedAway = new Set<string>();
   /** Reads in a row for views that had their book already. */
   #looksAgain = 0;
 
@@ -70,10 +72,17 @@ export class Lanes {
   demand(name: string, nowMs: number): void {
     const demandedMs = this.#lastDemandedMs.get(name) ?? Number.NEGATIVE_INFINITY;
     this.#lastDemandedMs.set(name, nowMs);
-    if (this.isWanted(name) || this.#ageMs(name, nowMs) < demandMinIntervalMs) return;
+    if (this.inFlight.has(name) || this.#ageMs(name, nowMs) < demandMinIntervalMs) return;
+    const place = this.#demandQueue.indexOf(name);
+    const isUnread = !this.#asked.has(name) && !this.#turnedAway.has(name);
+    if (place >= 0) {
+      if (!isUnread) return;
+      // A long list asks anew in the order in which it is in sight.
+      this.#demandQueue.splice(place, 1);
+    }
     // Watched names take turns. Put first each time, twenty of them would use up every slot.
-    if (nowMs - demandedMs < watchedWithinMs) this.#demandQueue.unshift(name);
-    else this.#demandQueue.push(name);
+    if (isUnread || nowMs - demandedMs >= watchedWithinMs) this.#demandQueue.push(name);
+    else this.#demandQueue.unshift(name);
   }
 
   /** Names that were recalled. */
@@ -223,6 +232,7 @@ export class Lanes {
   giveBack({ name, lane }: NextRead, isOfFill: boolean): void {
     this.inFlight.delete(name);
     this.#asked.delete(name);
+    this.#turnedAway.add(name);
     if (lane === 'demand') this.#demandQueue.unshift(name);
     if (!isOfFill) return;
     this.fillInFlight -= 1;
@@ -231,6 +241,7 @@ export class Lanes {
 
   end(name: string, isOfFill: boolean): void {
     this.inFlight.delete(name);
+    this.#turnedAway.clear();
     if (!isOfFill) return;
     this.fillInFlight -= 1;
     this.fillDone += 1;

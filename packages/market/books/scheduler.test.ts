@@ -57,8 +57,8 @@ test('a view comes before the fill and the fill before the trickle, all on one c
   scheduler.demand(['late']);
   await clock.forward(4000);
   expect(reads.map(({ name, afterMs }) => `${name} ${afterMs}`)).toEqual([
-    'last 0',
-    'first 250',
+    'first 0',
+    'last 250',
     'dear 500',
     'also 750',
     'cheap 1000',
@@ -344,6 +344,20 @@ test('more watched names than there are slots all get their turn, and a new one 
   scheduler.demand(['new']);
   await clock.forward(5000);
   expect(reads[before]?.name).toBe('new');
+});
+
+test('what is asked for anew while it waits comes next, though not first after Steam has turned it away', async () => {
+  const { scheduler, oracle, clock, run, names } = openScheduler();
+  oracle.books.set('refused', { kind: 'status', status: 429 });
+  scheduler.demand(['refused', 'A', 'B', 'C', 'refused']);
+  void run();
+  await clock.forward(1000);
+  oracle.books.clear();
+  scheduler.demand(['A', 'refused']);
+  await clock.forward(MINUTE_MS - 900);
+  scheduler.demand(['refused']);
+  await clock.forward(5000);
+  expect(names()).toBe('refused A refused C B');
 });
 
 test('three server errors in a row stop every read for half an hour, and then one does', async () => {
