@@ -231,6 +231,11 @@ export class MarketDataHost {
     this.#scheduler.letAccountsFirst(restsUntilMs);
   }
 
+  /** A bulk is on its way to Steam. To be told again as long as it is. */
+  giveWay(): void {
+    this.#scheduler.giveWay();
+  }
+
   seededAccountBook(accountId: string, name: string): Omit<ObservedBook, 'name'> | null {
     const book = this.#seededBooks?.[accountId]?.[name];
     return book ? { ...book, observedAt: this.#now() } : null;

@@ -29,6 +29,8 @@ export interface RefreshStatus {
   tier: RefreshTier;
   /** The engine reads this account on its own. */
   running: boolean;
+  /** A bulk of it is on its way to Steam, which counts all that this computer asks. */
+  needsSteam?: boolean;
   scopes: ScopeStatus[];
   heldUntil?: string;
   reason?: string;

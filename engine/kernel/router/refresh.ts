@@ -1,14 +1,23 @@
 import type { Surface } from '#engine/db/reads/surfaces.ts';
+import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 import { readOutcome } from './read-outcome.ts';
 
+/** Storage units are the game's, and ask nothing of Steam's sites. */
+const MOVES = ['STORE', 'RETRIEVE', 'TRANSFER'];
+/** Steam has room for them and for all else that is asked. */
+const FEW_ITEMS = 5;
+const LONG_REST_MS = 10 * 60_000;
+
 /** Reading the venues now, and how the engine keeps its accounts current. */
 export function refreshHandlers(
-  { reads, csfloatAccount, sessions }: Pick<Services, 'reads' | 'csfloatAccount' | 'sessions'>,
+  services: Pick<Services, 'reads' | 'csfloatAccount' | 'sessions' | 'commands'>,
   person: PersonReads,
+  { database, governors, ports }: Pick<EngineContext, 'database' | 'governors' | 'ports'>,
 ) {
+  const { reads, csfloatAccount, sessions, commands } = services;
   const readBook = async (accountId: string, surface: Surface) => {
     const result = await person.read(accountId, surface);
     // A walk that broke off still showed the orders it got to.
@@ -39,6 +48,14 @@ export function refreshHandlers(
   function* stillKept(accountIds: string[]): Iterable<string> {
     for (const id of accountIds) if (reads.keptCurrent().includes(id)) yield id;
   }
+  const isBulkOnSteam = (commandId: string) =>
+    !MOVES.includes(database.command(commandId)?.kind ?? '') &&
+    commands.commandProgress(commandId).members.length > FEW_ITEMS;
+  /** In a short rest what was sent is looked for. But Steam may turn a bulk away for hours. */
+  const needsSteam = (accountId: string) => {
+    const restMs = (governors.steamRests.restsUntilMs() ?? 0) - ports.clock.now().getTime();
+    return restMs < LONG_REST_MS && commands.sending(accountId).some(isBulkOnSteam);
+  };
 
   return {
     'buyOrders.refresh': ({ accountIds, venue }) =>
@@ -46,7 +63,8 @@ export function refreshHandlers(
     'refresh.now': ({ accountIds }) => eachInTurn(stillKept(accountIds), refresh),
     'refresh.resume': () =>
       eachInTurn(stillKept(reads.keptCurrent()), (id) => person.refresh(id, { unasked: true })),
-    'refresh.status': ({ accountIds }) => accountIds.map((id) => reads.refreshStatus(id)),
+    'refresh.status': ({ accountIds }) =>
+      accountIds.map((id) => ({ ...reads.refreshStatus(id), needsSteam: needsSteam(id) })),
     'refresh.scope': ({ accountIds }) => {
       reads.setActiveAccounts(accountIds);
       return { kind: 'scoped', accountIds };

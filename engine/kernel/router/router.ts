@@ -36,7 +36,7 @@ export function engineCommandRouter(
     ...sessionHandlers(services),
     ...selectionHandlers(services),
     ...goalHandlers(services, context),
-    ...refreshHandlers(services, person),
+    ...refreshHandlers(services, person, context),
     ...gameReadHandlers(services, person),
     ...storageUnitHandlers(services, person, context),
     ...commandHandlers(services, person, context),

@@ -12,6 +12,8 @@ const { compare } = new Intl.Collator('en');
 const LOOKS_BEFORE_REST = 2;
 /** So many books that a person has never seen come between two looks at those that he has. */
 const AWAITED_BEFORE_LOOK = 2;
+/** A view that is still there asks again by then. */
+const LOOKED_AT_WITHIN_MS = 20_000;
 
 export interface HeldName {
   name: string;
@@ -38,6 +40,7 @@ export class Lanes {
   /** A person's rows cannot be priced without these; the next one comes first, here and ahead. */
   #awaited: readonly string[] = [];
   #awaitedInARow = 0;
+  #awaitedAtMs = 0;
   /** These have a book that still counts, and take turns with what is held, which would else have none. */
   #toRenew: readonly string[] = [];
   /** What may soon be needed, to be read when nothing held is missing. */
@@ -87,6 +90,7 @@ export class Lanes {
 
   /** Names that were recalled. */
   setAwaited(names: readonly string[], nowMs: number): void {
+    this.#awaitedAtMs = nowMs;
     const due = names.filter((name) => !this.inFlight.has(name) && this.#isDue(name, nowMs));
     const olderThan = (ms: number) => due.filter((name) => this.#ageMs(name, nowMs) >= ms);
     this.#awaited = olderThan(aheadAfterMs);
@@ -159,10 +163,14 @@ export class Lanes {
 
   /** Only looks: by the time its slot has come, a view may want another book first. */
   next(nowMs: number, onlyForViews: boolean): NextRead | null {
-    const demanded = this.#demandQueue.at(-1);
+    // A view that is gone has left behind what it had asked for.
+    const isLookedAt = (sinceMs = 0) => !onlyForViews || nowMs - sinceMs < LOOKED_AT_WITHIN_MS;
+    const demanded = this.#demandQueue.findLast((name) =>
+      isLookedAt(this.#lastDemandedMs.get(name)),
+    );
     const look: NextRead | null =
       demanded === undefined ? null : { name: demanded, lane: 'demand' };
-    const [awaited] = this.#awaited;
+    const [awaited] = isLookedAt(this.#awaitedAtMs) ? this.#awaited : [];
     if (awaited !== undefined && (!look || this.#mayWait(look.name, nowMs))) {
       return { name: awaited, lane: 'fill' };
     }
@@ -216,7 +224,7 @@ export class Lanes {
     if (lane !== 'demand') this.#looksAgain = 0;
     else if (this.#asked.has(name)) this.#looksAgain += 1;
     this.#asked.add(name);
-    if (lane === 'demand') this.#demandQueue.pop();
+    if (lane === 'demand') this.#demandQueue = this.#demandQueue.filter((other) => other !== name);
     this.#awaitedInARow = this.#awaited.includes(name) ? this.#awaitedInARow + 1 : 0;
     this.#awaited = this.#awaited.filter((other) => other !== name);
     this.#toRenew = this.#toRenew.filter((other) => other !== name);

@@ -484,6 +484,31 @@ test('while Steam rests for the accounts only what a view waits for is read', as
   expect(names()).toBe('looked at held');
 });
 
+test('beside a bulk, books are read only for views that are still there, and fewer of them', async () => {
+  const { scheduler, clock, hold, run, reads } = openScheduler();
+  const readIn = async (seconds: number, watched: string[] = []) => {
+    const before = reads.length;
+    for (let second = 0; second < seconds; second += 10) {
+      scheduler.giveWay();
+      scheduler.demand(watched);
+      await clock.forward(10_000);
+    }
+    return reads.slice(before).map(({ name }) => name);
+  };
+  hold(many(100));
+  const staged = Array.from({ length: 96 }, (_, n) => `staged ${n}`);
+  scheduler.giveWay();
+  void run();
+  const seen = await readIn(60, staged);
+  expect([seen.length, seen.filter((name) => !staged.includes(name))]).toEqual([12, []]);
+  scheduler.setAwaited(['sticker', 'charm']);
+  await readIn(20);
+  expect(await readIn(5 * 60)).toEqual([]);
+  expect(await readIn(10, ['opened'])).toEqual(['opened']);
+  await clock.forward(5 * MINUTE_MS);
+  expect(reads.at(-1)?.name).toMatch(/^n/);
+});
+
 test('a refusal halves the pace, also for the next run, and an hour without one doubles it', async () => {
   const [store, clock] = [MarketStore.memory(), new ManualClock()];
   let run = 0;

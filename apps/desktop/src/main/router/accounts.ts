@@ -38,6 +38,7 @@ export function accountAnswers(services: ShellServices) {
       const rows = await services.engineHost.invoke(command);
       // A remote engine's Steam counts another address than this computer's.
       if (services.engineHost.status().kind === 'remote') return rows;
+      if (rows.some(({ needsSteam }) => needsSteam)) services.market.host.giveWay();
       for (const { reason, heldUntil } of rows) {
         if (reason !== 'steam-rests' || !heldUntil) continue;
         services.market.host.letAccountsFirst(Date.parse(heldUntil));

@@ -107,9 +107,11 @@ test('a record with a field of its own invention never reaches the engine', asyn
   expect(engine.asked).toEqual([]);
 });
 
-test("order books wait while Steam rests for this computer's accounts, not for a remote engine's", async () => {
+test("order books wait for this computer's accounts, while Steam rests and beside a bulk, not for a remote engine's", async () => {
   const heldUntil = '2999-01-01T00:00:00.000Z';
-  engine.answers['refresh.status'] = [{ accountId: 'ada', reason: 'steam-rests', heldUntil }];
+  const status = { accountId: 'ada', reason: 'steam-rests', heldUntil, needsSteam: true };
+  engine.answers['refresh.status'] = [status];
+  const giveWay = vi.spyOn(market.host, 'giveWay');
   const pause = async () => {
     await send({ type: 'refresh.status', accountIds: ['ada'] });
     return market.host.status().stoppedUntil;
@@ -117,7 +119,9 @@ test("order books wait while Steam rests for this computer's accounts, not for a
   engine.kind = 'remote';
   expect(await pause()).toBeNull();
   engine.kind = 'local';
+  expect(giveWay).not.toHaveBeenCalled();
   expect(await pause()).toBe('2999-01-01T00:00:15.000Z');
+  expect(giveWay).toHaveBeenCalledOnce();
 });
 
 test('only a press has a person asked to open their keyring', async () => {
