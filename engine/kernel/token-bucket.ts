@@ -20,9 +20,9 @@ export class TokenBucket {
     this.lastRefillMs = this.nowMs();
   }
 
-  has(): boolean {
+  has(tokens = 1): boolean {
     this.refill();
-    return this.tokens >= 1;
+    return this.tokens >= tokens;
   }
 
   tryTake(): boolean {
@@ -43,9 +43,10 @@ export class TokenBucket {
     this.tokens = Math.max(this.tokens - 1, -this.deepestDebt);
   }
 
-  nextTokenAtMs(): number {
-    if (this.has()) return this.lastRefillMs;
-    return this.lastRefillMs + Math.ceil(((1 - this.tokens) / this.refillPerSecond) * 1000);
+  /** When the next token will be there, or so many. */
+  nextTokenAtMs(tokens = 1): number {
+    if (this.has(tokens)) return this.lastRefillMs;
+    return this.lastRefillMs + Math.ceil(((tokens - this.tokens) / this.refillPerSecond) * 1000);
   }
 
   private refill(): void {

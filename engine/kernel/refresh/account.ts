@@ -39,6 +39,9 @@ const BEFORE_ALL_READS = '1970-01-01T00:00:00.000Z';
 
 const isOfCsfloat = ({ surface }: SurfaceRef) => surfaceRules[surface].transport === 'csfloat';
 
+/** The pages of many listings may keep a bulk waiting for a minute, so they come where it leaves room. */
+const tokensFor = ({ surface }: SurfaceRef) => (surface === 'steam-market' ? 5 : 1);
+
 function awaitsMoreNews({ hintUntilMs }: ReadScope, nowMs: number): boolean {
   return !isTimeYet(hintUntilMs - HINT_HOLD_MS, HINT_HOLD_MS, nowMs);
 }
@@ -275,7 +278,7 @@ export class AccountReads {
       const { database, governors } = this.context;
       if (!isWithinRation(database, this.accountId, scope, this.holds, nowMs)) continue;
       const { ref, transport } = scope;
-      if (this.keepsPace(scope) && !governors.steamPace.has()) continue;
+      if (this.keepsPace(scope) && !governors.steamPace.has(tokensFor(ref))) continue;
       if (governors.tryAdmitRead(this.accountId, transport, ref.surface)) void this.walk(scope);
     }
   }
@@ -307,7 +310,8 @@ export class AccountReads {
     const { governors } = this.context;
     const { transport, ref } = scope;
     const atMs = governors.readAdmittedAtMs(this.accountId, transport, ref.surface);
-    return this.keepsPace(scope) ? Math.max(atMs, governors.steamPace.nextTokenAtMs()) : atMs;
+    if (!this.keepsPace(scope)) return atMs;
+    return Math.max(atMs, governors.steamPace.nextTokenAtMs(tokensFor(ref)));
   }
 
   /** Nobody waits for it. All accounts read at once would be shut out together. */
