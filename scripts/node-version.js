@@ -10,11 +10,12 @@ const { engines } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
 
 /** The oldest Node.js that the desk runs on. */
 export const OLDEST_NODE = engines.node.replace('>=', '');
+const isNew = (version) => version.localeCompare(OLDEST_NODE, 'en', { numeric: true }) >= 0;
 
 /** Runs the rest of a program: here, or from its beginning under a newer Node.js, which npm has too. */
 export function underNewNode(program) {
   const { node } = process.versions;
-  if (node.localeCompare(OLDEST_NODE, 'en', { numeric: true }) >= 0) return program();
+  if (isNew(node)) return program();
   console.log(
     `Kestrova needs Node.js ${OLDEST_NODE} or later, and this is ${node}: going on under 24 …`,
   );
@@ -36,13 +37,14 @@ function nodeFromNpm() {
   const name = system === 'darwin-arm64' ? `node-bin-${system}` : `node-${system}`;
   const folder = join(root, 'dist/node/node_modules', name, 'bin');
   const newer = join(folder, process.platform === 'win32' ? 'node.exe' : 'node');
-  const runs = () => spawnSync(newer, ['--version']).status === 0;
-  if (runs()) return newer;
+  // One that came for an earlier desk may be too old for this one, and would look for a newer without end.
+  const serves = () => isNew(String(spawnSync(newer, ['--version']).stdout || '').slice(1));
+  if (serves()) return newer;
   // On Windows npm is a command file, which only a shell can start, so no word may need quotes.
   const words = ['install', '--prefix', 'dist/node', '--no-audit', '--no-fund', `${name}@24`];
   const shell = process.platform === 'win32';
   spawnSync('npm', words, { cwd: root, stdio: 'inherit', shell });
-  if (runs()) return newer;
+  if (serves()) return newer;
   console.error(
     'npm could not fetch it. Install Node.js 24 or later from https://nodejs.org and start again.',
   );
