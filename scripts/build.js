@@ -27,7 +27,7 @@ export async function buildPrograms(programs, into, version) {
           ssr: true,
           outDir: into,
           emptyOutDir: false,
-          target: 'node20',
+          target: 'node22',
           sourcemap: !version,
           minify: false,
           rolldownOptions: { input: file, output: { entryFileNames: `${name}.js` } },
