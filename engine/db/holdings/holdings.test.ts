@@ -180,6 +180,16 @@ describe('a walk', () => {
     expect(revisionMarks(record, ['anna'])).not.toEqual(before);
   });
 
+  test('gives each case that was taken off sale one back, also where they left one after the other', () => {
+    const ending = { state: 'ENDED_CANCELLED_BY_US', ended_at: record.now() };
+    const first = leftByListing('1', ending);
+    walk(read(), weaponCase('11'));
+    const second = leftByListing('2', ending);
+    walk(read(), weaponCase('11'), weaponCase('12'));
+    for (const localId of [first, second]) takeBackAlike(record, 'anna', localId);
+    expect([unit('11').local_id, unit('12').local_id]).toEqual([first, second]);
+  });
+
   test('of older news is only noted as having seen the unit', () => {
     walk(read('anna', 0, 7), skin('1'));
     const old = read('anna', 1000, 6);

@@ -140,7 +140,8 @@ export function linkVanished(
 }
 
 // Nothing tells one case from another. So what the market gives back for a case taken off sale is the
-// newest of its kind that came since it left. An old page may show its listing even after that.
+// first of its kind that came since it left: the later ones may be all that is left for one that left
+// later. An old page may show its listing even after that.
 const ALIKE_ARRIVED = sql`
   SELECT arrived.local_id AS localId, arrived.first_seen_obs AS id
   FROM item AS vanished
@@ -149,7 +150,7 @@ const ALIKE_ARRIVED = sql`
       AND arrived.unit_kind = 'fungible' AND arrived.location = 'MAIN'
       AND arrived.first_seen_obs > vanished.last_seen_obs
   WHERE vanished.local_id = ? AND vanished.location = 'MISSING'
-  ORDER BY arrived.first_seen_obs DESC
+  ORDER BY arrived.first_seen_obs
 `;
 
 /**
