@@ -16,7 +16,7 @@ const PAGE = 10;
 /** A hop that lacks a read is tried again so often, whether or not the read came. */
 const LOOK_AGAIN_MS = 30_000;
 /** A bulk looks for its first listings after so long. */
-const FIRST_LOOK_AFTER_MS = 10_000;
+const FIRST_LOOK_AFTER_MS = 8000;
 /** Later it looks again once it has sent so many for each page of a look. */
 const LISTINGS_PER_PAGE = 5;
 
