@@ -16,9 +16,10 @@ const LONGEST_WAIT_MS = 3 * HOUR_MS;
 /** Steam bars an address that signs in more than a hundred times an hour. */
 const STARTS_IN_AN_HOUR = 30;
 
-/** What the venues let one account do: so many at once, and then so many in a second. */
+/** What the game lets one account move: so many at once, and then so many in a second. */
 const MOVES = { atOnce: 3, perSecond: 8 };
-const LISTINGS = { atOnce: 3, perSecond: 0.5 };
+/** What all accounts of one address may ask Steam's sites, which shut it out at one request a second. */
+const LISTINGS = { atOnce: 5, perSecond: 0.65 };
 
 interface BulkReport {
   faults: string[];
@@ -39,9 +40,10 @@ export async function bulkRun(plan: {
   const rig = new EngineRig(ACCOUNTS.map((name, index) => trader(name, index, shares[index] ?? 0)));
   try {
     const run = new BulkRun(rig, plan.items, plan.kills, new Dice(plan.seed).random);
-    const most = Math.max(...shares);
-    const atLimit = ({ atOnce, perSecond }: typeof MOVES) => (most - atOnce) / perSecond;
-    return { ...(await run.play()), leastSeconds: atLimit(MOVES) + atLimit(LISTINGS) };
+    const atLimit = (count: number, { atOnce, perSecond }: typeof MOVES) =>
+      (count - atOnce) / perSecond;
+    const leastSeconds = atLimit(Math.max(...shares), MOVES) + atLimit(plan.items, LISTINGS);
+    return { ...(await run.play()), leastSeconds };
   } finally {
     rig.close();
   }

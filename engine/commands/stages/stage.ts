@@ -18,7 +18,7 @@ const LOOK_AGAIN_MS = 30_000;
 /** A bulk looks for its first listings after so long. */
 const FIRST_LOOK_AFTER_MS = 8000;
 /** Later it looks again once it has sent so many for each page of a look. */
-const LISTINGS_PER_PAGE = 5;
+const LISTINGS_PER_PAGE = 8;
 
 /** Takes an account's members through one stage after another, as far as they get for now. */
 export async function advanceMembers(
