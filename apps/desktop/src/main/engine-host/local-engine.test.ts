@@ -177,8 +177,9 @@ test('an engine that does not stop is killed, and its lock goes with it', async 
   const engine = engineThat(`
     const { createRequire } = await import('node:module');
     const Database = createRequire(${JSON.stringify(import.meta.filename)})('better-sqlite3');
-    new Database(process.argv[2] + '.runtime.lock').exec('BEGIN EXCLUSIVE');
-    on.shutdown = () => {};
+    const lock = new Database(process.argv[2] + '.runtime.lock').exec('BEGIN EXCLUSIVE');
+    // Node.js would let go of a lock that nobody names any more.
+    on.shutdown = () => lock;
     post({ kind: 'ready' });
   `);
   await engine.start();
