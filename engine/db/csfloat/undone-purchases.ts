@@ -60,7 +60,8 @@ export function noteLostPurchase(
   noteUndone(record, accountId, 'csfloat-purchase-lost', { id: tradeId, hashName });
 }
 
-// By their items: CSFloat may not have heard of the offer yet, and Steam may not have shown it.
+// By their items: CSFloat may not have heard of the offer yet, and Steam may not have shown it. An item keeps
+// its id, so a friend may return it years later: a purchase came from its seller, whom CSFloat may not name.
 const REVERSED = sql`
   SELECT bought.trade_id AS id, bought.data_json ->> '$.listing.item.marketHashName' AS hashName
   FROM json_each(@assetIds) AS asset
@@ -71,7 +72,7 @@ const REVERSED = sql`
   JOIN event AS told INDEXED BY event_kind
     ON told.account_id = @accountId AND told.kind = 'trade-reversed'
     AND told.payload_json ->> '$.tradeId' = line.trade_id
-  WHERE bought.seller_steam_id <> (SELECT steam_id64 FROM account WHERE id = @accountId)
+    AND bought.seller_steam_id IN ('', told.payload_json ->> '$.counterpartySteamId64')
 `;
 
 /** Notes which of these items were bought on CSFloat, and went back in a trade that was told as reversed. */
