@@ -102,22 +102,18 @@ export function storeExecutedTrade(
       reverses_trade_id: trade.rollbackOf ?? null,
       observation_id: observationId,
     });
-    const isReversalNews =
-      changed && tradeStatusOf(trade.status) === 'REVERSED' && (wasKnown || !fromThePast);
-    if (isReversalNews) {
-      const assetIds = trade.given.map(({ assetId }) => assetId);
-      const csfloatTradeId =
-        record.statement<unknown[], string>(SALE_DELIVERED).pluck().get(accountId, offerId) ?? null;
-      const event = { tradeId, offerId, counterpartySteamId64, assetIds, csfloatTradeId };
-      addEventOnce(record, accountId, 'trade-reversed', event, record.now());
-    }
     const stored = executedTrade(record, accountId, tradeId);
     const canBeReversed = stored?.status === 'COMPLETE' && protectedUntil(stored) > record.now();
     if (canBeReversed && offerId !== null) noteUnpaidSales(record, accountId, offerId);
     storeLines(record, { accountId, offerId, tradeId, observationId }, trade.given, trade.received);
-    if (isReversalNews) {
-      const assetIds = trade.received.map(({ assetId }) => assetId);
-      noteReversedPurchases(record, accountId, assetIds);
+    if (changed && tradeStatusOf(trade.status) === 'REVERSED' && (wasKnown || !fromThePast)) {
+      const idsOf = (assets: readonly TradeAsset[]) => assets.map(({ assetId }) => assetId);
+      const csfloatTradeId =
+        record.statement<unknown[], string>(SALE_DELIVERED).pluck().get(accountId, offerId) ?? null;
+      const assetIds = idsOf(trade.given);
+      const event = { tradeId, offerId, counterpartySteamId64, assetIds, csfloatTradeId };
+      addEventOnce(record, accountId, 'trade-reversed', event, record.now());
+      noteReversedPurchases(record, accountId, idsOf(trade.received));
     }
     postTradeEffects(record, accountId, tradeId);
     return changed;
