@@ -13,7 +13,7 @@ test('a record survives being killed in the middle of its work', async () => {
     configFile: false,
     publicDir: false,
     logLevel: 'warn',
-    build: { ssr: 'bench/record-crashes.soak.ts', outDir, target: 'node20' },
+    build: { ssr: 'bench/record-crashes.soak.ts', outDir },
   });
   const soak = [join(outDir, 'record-crashes.soak.js'), '8', '1'];
   const output = execFileSync(process.execPath, soak, { encoding: 'utf8' });
