@@ -8,8 +8,8 @@ import { expect, onTestFinished, test } from 'vitest';
 const PROGRAM = `
   import { underNewNode } from './node-version.js';
   underNewNode(() => {
-    console.log(JSON.stringify(process.argv.slice(2)));
     process.on('SIGTERM', () => process.exit(7));
+    console.log(JSON.stringify(process.argv.slice(2)));
     setInterval(() => {}, 1000);
   });`;
 
