@@ -23,12 +23,19 @@ export function underNewNode(program) {
   // npm runs under the Node.js that it finds there.
   process.env.PATH = dirname(newer) + delimiter + process.env.PATH;
   const again = spawn(newer, process.argv.slice(1), { stdio: 'inherit' });
-  // A terminal's Ctrl+C reaches it by itself, and on Windows so does a closed terminal.
+  passSignals(again);
+  again.on('exit', (code) => process.exit(code === null ? 1 : code));
+}
+
+/**
+ * Lets another program that runs in this terminal end in order, and this one wait for it. Ctrl+C reaches it by
+ * itself. On Windows so does a closed terminal, and to pass a signal on would end it at once.
+ */
+export function passSignals(other) {
   process.on('SIGINT', () => {});
   for (const signal of ['SIGTERM', 'SIGHUP']) {
-    process.on(signal, () => process.platform !== 'win32' && again.kill(signal));
+    process.on(signal, () => process.platform !== 'win32' && other.kill(signal));
   }
-  again.on('exit', (code) => process.exit(code === null ? 1 : code));
 }
 
 /** Where a Node.js 24 lies that npm has put below dist/, now or earlier. */

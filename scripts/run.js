@@ -1,5 +1,5 @@
-// Runs TypeScript programs of this repository one after another: `node scripts/run.js bench/*.ts`.
-// A name without a slash stands for a kind of bench file: `bench` for every bench/*.bench.ts.
+// Runs a TypeScript program of this repository, with the arguments behind it: `node scripts/run.js bench/<file>`.
+// A name without a slash stands for a kind of bench file: `bench` for every bench/*.bench.ts, one after another.
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { underNewNode } from './node-version.js';

@@ -1,5 +1,5 @@
-// Brings a fresh checkout to where the desk can be built: the packages and a
-// browser. Uses nothing but Node.js, since it runs before anything is installed.
+// Brings a fresh checkout to where the desk can be built: the packages and a browser. Uses nothing but
+// Node.js, since it runs before anything is installed.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
