@@ -70,10 +70,15 @@ export class StageRound {
   /** Of a venue that fell silent. The pass goes on after its rest, with the member that met it. */
   resting: CircuitBreaker | null = null;
   lastAnswerAt = '';
-  /** How much was sent when the listings were last looked at, if they were. */
+  /** How much was sent to the market when the listings were last looked at, if they were. */
   sentAtLook: number | null = null;
 
   constructor(readonly run: StageRun) {}
+
+  /** Of all that was sent, only moves have an answer that is still to come. */
+  get sentToMarket(): number {
+    return this.sent - this.answers.length;
+  }
 
   takeReads(): SurfaceRef[] {
     return [...this.waiting.take(), ...this.searches.take()];
