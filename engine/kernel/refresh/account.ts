@@ -39,8 +39,14 @@ const BEFORE_ALL_READS = '1970-01-01T00:00:00.000Z';
 
 const isOfCsfloat = ({ surface }: SurfaceRef) => surfaceRules[surface].transport === 'csfloat';
 
+/** A bulk may go on all day, and no sale would be heard of. */
+const LONGEST_WAIT_FOR_ROOM_MS = 30 * 60_000;
+
 /** The pages of many listings may keep a bulk waiting for a minute, so they come where it leaves room. */
-const tokensFor = ({ surface }: SurfaceRef) => (surface === 'steam-market' ? 5 : 1);
+function tokensFor({ ref, since }: ReadScope, nowMs: number): number {
+  const waitsForRoom = !isTimeYet(since, LONGEST_WAIT_FOR_ROOM_MS, nowMs);
+  return ref.surface === 'steam-market' && waitsForRoom ? 5 : 1;
+}
 
 function awaitsMoreNews({ hintUntilMs }: ReadScope, nowMs: number): boolean {
   return !isTimeYet(hintUntilMs - HINT_HOLD_MS, HINT_HOLD_MS, nowMs);
@@ -278,7 +284,7 @@ export class AccountReads {
       const { database, governors } = this.context;
       if (!isWithinRation(database, this.accountId, scope, this.holds, nowMs)) continue;
       const { ref, transport } = scope;
-      if (this.keepsPace(scope) && !governors.steamPace.has(tokensFor(ref))) continue;
+      if (this.keepsPace(scope) && !governors.steamPace.has(tokensFor(scope, nowMs))) continue;
       if (governors.tryAdmitRead(this.accountId, transport, ref.surface)) void this.walk(scope);
     }
   }
@@ -311,7 +317,7 @@ export class AccountReads {
     const { transport, ref } = scope;
     const atMs = governors.readAdmittedAtMs(this.accountId, transport, ref.surface);
     if (!this.keepsPace(scope)) return atMs;
-    return Math.max(atMs, governors.steamPace.nextTokenAtMs(tokensFor(ref)));
+    return Math.max(atMs, governors.steamPace.nextTokenAtMs(tokensFor(scope, this.nowMs())));
   }
 
   /** Nobody waits for it. All accounts read at once would be shut out together. */
