@@ -139,3 +139,9 @@ export function memberProgress(
     members: record.statement<[string], Shown>(FIRST_SHOWN).all(commandId),
   };
 }
+
+const COUNT = sql`SELECT COUNT(*) FROM command_member WHERE command_id = ?`;
+
+export function countMembers(record: RecordConnection, commandId: string): number {
+  return record.statement<[string], number>(COUNT).pluck().get(commandId) ?? 0;
+}

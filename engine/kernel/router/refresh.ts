@@ -1,4 +1,5 @@
 import type { Surface } from '#engine/db/reads/surfaces.ts';
+import { countMembers } from '#engine/db/work/members.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
@@ -50,7 +51,7 @@ export function refreshHandlers(
   }
   const isBulkOnSteam = (commandId: string) =>
     !MOVES.includes(database.command(commandId)?.kind ?? '') &&
-    commands.commandProgress(commandId).members.length > FEW_ITEMS;
+    countMembers(database, commandId) > FEW_ITEMS;
   /** In a short rest what was sent is looked for. But Steam may turn a bulk away for hours. */
   const needsSteam = (accountId: string) => {
     const restMs = (governors.steamRests.restsUntilMs() ?? 0) - ports.clock.now().getTime();
