@@ -22,7 +22,8 @@ test('the status names what the last look did not finish, until one does', async
   expect(await refresh()).toEqual([]);
 });
 
-test('a bulk needs what Steam lets this computer ask, but not while it is turned away for long', async () => {
+/** An account that has sixty items, to list so many of. */
+async function openSeller() {
   const items = Array.from({ length: 60 }, (_, n) => steamItem(String(1000 + n), 7));
   const rig = openRig(steamAccount(accountId, 1, { items }));
   rig.world.market.account(accountId).confirms.listings = false;
@@ -31,15 +32,24 @@ test('a bulk needs what Steam lets this computer ask, but not while it is turned
   const members = items.map(({ id }) => {
     return { accountId, localId: rig.localIdOf(id) ?? '', priceReceiveCents: 700 };
   });
-  const list = (some: typeof members) =>
-    rig.ask({ type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members: some });
-  const needsSteam = async () => {
-    const [status] = await rig.ask({ type: 'refresh.status', accountIds: [accountId] });
-    return status?.needsSteam;
+  return {
+    rig,
+    list: (from: number, to?: number) => {
+      const some = { kind: 'LIST', members: members.slice(from, to) } as const;
+      return rig.ask({ type: 'command.submit', commandId: randomUUID(), ...some });
+    },
+    needsSteam: async () => {
+      const [status] = await rig.ask({ type: 'refresh.status', accountIds: [accountId] });
+      return status?.needsSteam;
+    },
   };
-  await list(members.slice(0, 1));
+}
+
+test('a bulk needs what Steam lets this computer ask, but not while it is turned away for long', async () => {
+  const { rig, list, needsSteam } = await openSeller();
+  await list(0, 1);
   expect(await needsSteam()).toBe(false);
-  await list(members.slice(1));
+  await list(1);
   await rig.clock.forward(30 * SECOND);
   expect(await needsSteam()).toBe(true);
   rig.world.steamSites.shutOut('market-sell', 60 * MINUTE);
@@ -47,4 +57,16 @@ test('a bulk needs what Steam lets this computer ask, but not while it is turned
   expect(await needsSteam()).toBe(true);
   await rig.clock.forward(15 * MINUTE);
   expect(await needsSteam()).toBe(false);
+});
+
+test('a bulk needs Steam also while another page is shut for long', async () => {
+  const { rig, list, needsSteam } = await openSeller();
+  const { steamRests } = rig.engine.context.governors;
+  for (let refusals = 0; refusals < 6; refusals += 1) {
+    const turn = await rig.during(steamRests.turn('history', 60 * MINUTE), 60 * MINUTE);
+    turn.turnedAway();
+  }
+  await list(0);
+  await rig.clock.forward(30 * SECOND);
+  expect(await needsSteam()).toBe(true);
 });

@@ -1,4 +1,5 @@
 import type { Surface } from '#engine/db/reads/surfaces.ts';
+import type { ChangeKind } from '#engine/db/work/change-kinds.ts';
 import { countMembers } from '#engine/db/work/members.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
@@ -6,8 +7,13 @@ import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 import { readOutcome } from './read-outcome.ts';
 
-/** Storage units are the game's, and ask nothing of Steam's sites. */
-const MOVES = ['STORE', 'RETRIEVE', 'TRANSFER'];
+/** What commands ask of Steam's sites. Those that only move items ask the game. */
+const ASKED_OF_STEAM: Readonly<Record<string, ChangeKind | undefined>> = {
+  LIST: 'CREATE_SELL_LISTING',
+  RELIST: 'CREATE_SELL_LISTING',
+  REPRICE: 'UPDATE_SELL_LISTING_PRICE',
+  DELIST_TO_STORE: 'REMOVE_SELL_LISTING',
+};
 /** Steam has room for them and for all else that is asked. */
 const FEW_ITEMS = 5;
 const LONG_REST_MS = 10 * 60_000;
@@ -49,13 +55,12 @@ export function refreshHandlers(
   function* stillKept(accountIds: string[]): Iterable<string> {
     for (const id of accountIds) if (reads.keptCurrent().includes(id)) yield id;
   }
-  const isBulkOnSteam = (commandId: string) =>
-    !MOVES.includes(database.command(commandId)?.kind ?? '') &&
-    countMembers(database, commandId) > FEW_ITEMS;
   /** In a short rest what was sent is looked for. But Steam may turn a bulk away for hours. */
-  const needsSteam = (accountId: string) => {
-    const restMs = (governors.steamRests.restsUntilMs() ?? 0) - ports.clock.now().getTime();
-    return restMs < LONG_REST_MS && commands.sending(accountId).some(isBulkOnSteam);
+  const isBulkOnSteam = (commandId: string) => {
+    const asked = ASKED_OF_STEAM[database.command(commandId)?.kind ?? ''];
+    if (asked === undefined || countMembers(database, commandId) <= FEW_ITEMS) return false;
+    const restsUntilMs = governors.steamRests.kindRestsUntilMs(asked) ?? 0;
+    return restsUntilMs - ports.clock.now().getTime() < LONG_REST_MS;
   };
 
   return {
@@ -65,7 +70,10 @@ export function refreshHandlers(
     'refresh.resume': () =>
       eachInTurn(stillKept(reads.keptCurrent()), (id) => person.refresh(id, { unasked: true })),
     'refresh.status': ({ accountIds }) =>
-      accountIds.map((id) => ({ ...reads.refreshStatus(id), needsSteam: needsSteam(id) })),
+      accountIds.map((id) => ({
+        ...reads.refreshStatus(id),
+        needsSteam: commands.sending(id).some(isBulkOnSteam),
+      })),
     'refresh.scope': ({ accountIds }) => {
       reads.setActiveAccounts(accountIds);
       return { kind: 'scoped', accountIds };
