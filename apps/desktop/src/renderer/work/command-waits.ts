@@ -21,7 +21,8 @@ export function standings(members: readonly WorkRow[]): string {
     .join(' · ');
 }
 
-const NEEDS_STEAM = ['QUEUED', 'RUNNING', 'RETRYING', 'AWAITING_OBSERVATION'];
+const IS_SENT = ['RUNNING', 'AWAITING_OBSERVATION'];
+const NEEDS_STEAM = ['QUEUED', 'RETRYING', ...IS_SENT];
 
 /**
  * Until when Steam wants to be left alone. It told that to one row, and as it counts by address, all others wait
@@ -36,7 +37,12 @@ export function steamRest(
     (row) => NEEDS_STEAM.includes(row.memberState) && venueOfWork(row) === 'steam',
   );
   if (waiting.length === 0) return null;
-  const told = waiting.filter(({ retryCause }) => retryCause === 'rate-limit');
+  const sent = waiting.filter(({ memberState }) => IS_SENT.includes(memberState));
+  // A row that was turned away lets the others try first. Once they go out again, it waits alone.
+  const told = waiting.filter(
+    ({ retryCause, updatedAt }) =>
+      retryCause === 'rate-limit' && !sent.some((row) => row.updatedAt > updatedAt),
+  );
   const ends = [restsUntil, ...told.map(({ retryAt }) => retryAt)].map((end) => end ?? '');
   const retryAt = ends.sort().at(-1) ?? '';
   if (!(Date.parse(retryAt) > now)) return null;

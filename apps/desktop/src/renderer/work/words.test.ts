@@ -302,11 +302,18 @@ test('a bulk says where its items stand, also while none is proven', () => {
 
 const SLOWED: Changes = {
   memberState: 'RETRYING',
+  updatedAt: inSeconds(0),
   retryCause: 'rate-limit',
   retryAt: inSeconds(65),
 };
 test.each<[string, Changes[], number | undefined, string | null]>([
   ['one of its items was turned away', [SLOWED, { memberState: 'QUEUED' }], undefined, '1:05'],
+  [
+    'the others go out again',
+    [SLOWED, { memberState: 'RUNNING', updatedAt: inSeconds(9) }],
+    undefined,
+    null,
+  ],
   ['the looks are turned away for longer', [SLOWED], 300, '5:00'],
   ['only looks are turned away', [{ memberState: 'AWAITING_OBSERVATION' }], 300, '5:00'],
   ['the rest is over', [{ memberState: 'QUEUED' }], -1, null],

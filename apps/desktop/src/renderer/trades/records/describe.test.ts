@@ -12,7 +12,7 @@ test.each<[Partial<OrderRow>, string, string, boolean]>([
   [{ venue: 'csfloat' }, 'Open', '$9.80 USD to receive', false],
   [{ state: 'ENDED_FILLED' }, 'Sold', '$10.00 USD to receive', false],
   [{ state: 'ENDED_FILLED', side: 'BUY', priceCents: 250 }, 'Filled', '$2.50 USD each', false],
-  [{ state: 'ENDED_VOIDED_BY_VENUE', side: 'BUY' }, 'Purchase failed', '$10.00 USD each', false],
+  [{ state: 'ENDED_VOIDED_BY_VENUE', side: 'BUY' }, 'A purchase failed', '$10.00 USD each', false],
   [{ state: 'UNEXPLAINED', priceCents: null }, 'Unexplained', 'Amount unknown', true],
   [{ state: 'QUARANTINED' }, 'Quarantined', '$10.00 USD to receive', true],
   [{ state: 'QUARANTINED', side: 'BUY' }, 'Quarantined', '$10.00 USD each', false],

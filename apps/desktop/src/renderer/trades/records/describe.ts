@@ -26,7 +26,8 @@ export const AMOUNT_UNKNOWN = 'Amount unknown';
 /** What is said of a buy order in other words than of a listing. */
 const BUY_STATE: Readonly<Record<string, string>> = {
   ENDED_FILLED: 'Filled',
-  ENDED_VOIDED_BY_VENUE: 'Purchase failed',
+  // It may have been one of many.
+  ENDED_VOIDED_BY_VENUE: 'A purchase failed',
 };
 
 /** What the list shows of one record, whichever kind it is. */
