@@ -131,7 +131,7 @@ export interface BookSchedulerStatus {
   fillQueued: number;
   fillTotal: number;
   fillDone: number;
-  /** At the pace that Steam allows. */
+  /** At the pace that Steam allows. 0 while a bulk of the trader's comes first, which may go on all day. */
   fillMinutesLeft: number;
   lastLatencyMs: number | null;
   medianLatencyMs: number | null;

@@ -505,8 +505,10 @@ test('beside a bulk, books are read only for views that are still there, and few
   await readIn(20);
   expect(await readIn(5 * 60)).toEqual([]);
   expect(await readIn(10, ['opened'])).toEqual(['opened']);
+  expect(scheduler.status().fillMinutesLeft).toBe(0);
   await clock.forward(5 * MINUTE_MS);
   expect(reads.at(-1)?.name).toMatch(/^n/);
+  expect(scheduler.status().fillMinutesLeft).toBeGreaterThan(0);
 });
 
 test('a refusal halves the pace, also for the next run, and an hour without one doubles it', async () => {
