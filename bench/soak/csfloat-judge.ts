@@ -1,12 +1,13 @@
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import { saleEnding } from '#engine/db/csfloat/sales.ts';
+import { PURCHASE_UNDONE } from '#engine/db/csfloat/undone-purchases.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { steps } from '#engine/db/work/steps.ts';
 import { isSold } from '#sandbox/csfloat/csfloat.ts';
 import { isOpenTrade, type Trade } from '#sandbox/csfloat/state.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
 import type { SteamItem } from '#sandbox/steam/items.ts';
-import { isLive, OFFER } from '#sandbox/steam/trades/state.ts';
+import { isLive, OFFER, TRADE } from '#sandbox/steam/trades/state.ts';
 import type { HeardRequest } from '#sandbox/web/simulated-web.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
 import type { AskedPrices } from './asked-prices.ts';
@@ -56,6 +57,26 @@ const LAST_PRICE = `
     AND params_json ->> '$.isRefused' IS NULL
   ORDER BY rowid DESC LIMIT 1`;
 
+/** What the trader was told of purchases that brought him nothing to keep. */
+const UNDONE = `
+  SELECT kind FROM event
+  WHERE account_id = ? AND kind IN ('csfloat-purchase-lost', 'csfloat-purchase-reversed')
+    AND payload_json ->> '$.csfloatPurchaseId' = ?`;
+
+/** The buy orders that bought all, each with the purchases that the desk takes for its own. */
+const FILLED = `
+  SELECT order_id AS id, end_reason AS reason, GROUP_CONCAT(payload_json) AS fills
+  FROM venue_order JOIN event USING (account_id)
+  WHERE account_id = ? AND state = 'ENDED_FILLED'
+    AND event.kind = 'csfloat-order-fill' AND payload_json ->> '$.orderId' = order_id
+  GROUP BY order_id`;
+
+interface FilledOrder {
+  id: string;
+  reason: string;
+  fills: string;
+}
+
 interface LastPrice {
   id: string;
   name: string;
@@ -93,6 +114,12 @@ export class CsfloatJudge {
     const { csfloat, steam } = this.rig.world;
     const { steamId64 } = steam.account(accountId);
     return csfloat.account(accountId).trades.filter(({ seller_id }) => seller_id === steamId64);
+  }
+
+  purchases(accountId: string): Trade[] {
+    const { csfloat, steam } = this.rig.world;
+    const { steamId64 } = steam.account(accountId);
+    return csfloat.account(accountId).trades.filter(({ buyer_id }) => buyer_id === steamId64);
   }
 
   isUnderWay(commandId: string | undefined): boolean {
@@ -134,9 +161,11 @@ export class CsfloatJudge {
   }
 
   faultsOf(accountId: string): string[] {
-    return [...this.books(accountId), ...this.deliveries(accountId)].map(
-      (fault) => `${accountId} on CSFloat: ${fault}`,
-    );
+    return [
+      ...this.books(accountId),
+      ...this.deliveries(accountId),
+      ...this.undonePurchases(accountId),
+    ].map((fault) => `${accountId} on CSFloat: ${fault}`);
   }
 
   /** What the desk sends to a price must be what somebody asked for at that price. */
@@ -270,5 +299,31 @@ export class CsfloatJudge {
       }
     }
     if (csfloat.state.tooFast.length > 0) yield `asked too fast on ${csfloat.state.tooFast[0]}`;
+  }
+
+  /** What never came, or went back, is told as just that, and no buy order that made it as filled. */
+  private *undonePurchases(accountId: string): Generator<string> {
+    const { raw } = this.rig.database;
+    const toldOf = raw.prepare<[string, string], string>(UNDONE).pluck();
+    const undoneIds: string[] = [];
+    for (const bought of this.purchases(accountId)) {
+      const ending = this.undoing(bought);
+      const told = toldOf.all(accountId, bought.id);
+      if (ending) undoneIds.push(bought.id);
+      if (String(told) !== ending) yield `purchase ${bought.id} is "${ending}", told as "${told}"`;
+    }
+    for (const { id, reason, fills } of raw.prepare<[string], FilledOrder>(FILLED).all(accountId)) {
+      const isUndone = undoneIds.some((purchaseId) => fills.includes(purchaseId));
+      if (isUndone !== (reason === PURCHASE_UNDONE))
+        yield `buy order ${id} is told as filled by ${fills}: ${reason}`;
+    }
+  }
+
+  private undoing({ state, contract }: Trade): string {
+    const brought = this.rig.world.trades.state.trades.find(({ senderGives }) =>
+      senderGives.some(({ id }) => id === contract.item.asset_id),
+    );
+    if (brought) return brought.status === TRADE.reversed ? 'csfloat-purchase-reversed' : '';
+    return state === 'failed' || state === 'cancelled' ? 'csfloat-purchase-lost' : '';
   }
 }

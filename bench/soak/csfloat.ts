@@ -3,7 +3,7 @@ import { csfloatDeliveryStatus } from '#engine/db/csfloat/delivery-view.ts';
 import { isOpenTrade, type Trade } from '#sandbox/csfloat/state.ts';
 import type { SteamAccount } from '#sandbox/steam/accounts.ts';
 import { float, STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
-import { isLive, OFFER } from '#sandbox/steam/trades/state.ts';
+import { isLive, OFFER, TRADE } from '#sandbox/steam/trades/state.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
 import type { Area } from './area.ts';
 import { AskedPrices } from './asked-prices.ts';
@@ -189,6 +189,26 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
     await rig.clock.sleep(random() ** 2 * 6 * HOUR_MS);
     account.leftOut = [];
   };
+  /**
+   * Some sellers never send what was bought, and some trades are reversed within their week: far more than
+   * at the venue, so that a short run meets both.
+   */
+  const sellerAnswers = async (accountId: string, { id }: Trade) => {
+    // Nobody accepts an offer in Family View.
+    if (random() < 0.3 || steam.account(accountId).hasFamilyView) {
+      venue.endSale(accountId, id, random() < 0.8 ? 'failed' : 'cancelled');
+      return;
+    }
+    const trade = trades.accept(venue.sellerSends(accountId, id).id);
+    if (random() < 0.6) return;
+    await rig.clock.sleep(random() ** 2 * 7 * DAY_MS);
+    if (trade?.status !== TRADE.complete) return;
+    trades.reverse(trade.id);
+    await rig.clock.sleep(random() * DAY_MS);
+    // Only where somebody reports it does CSFloat pay the buyer back.
+    if (random() < 0.5 && isOpenTrade(venue.trade(accountId, id)))
+      venue.endSale(accountId, id, 'failed');
+  };
   /** The week that Steam may take a trade back is over. */
   const verify = (accountId: string) => {
     for (const sale of openSales(accountId)) sale.verify_sale_at &&= rig.clock.text();
@@ -313,10 +333,15 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
           ask({ type: 'csfloat.buyOrderEdit', ...about, maxPriceCents, quantity: 4 });
         }
       }),
-      fillOnCsfloat: onOrder(2, (accountId, orderId) => {
-        venue.sellerFills(accountId, orderId);
-        const isGone = !venue.account(accountId).buyOrders.some(({ id }) => id === orderId);
-        if (isGone) judge.filled.add(orderId);
+      fillOnCsfloat: onOrder(4, (accountId, orderId) => {
+        const isThere = () => venue.account(accountId).buyOrders.some(({ id }) => id === orderId);
+        do venue.sellerFills(accountId, orderId);
+        while (isThere() && random() < 0.5);
+        if (!isThere()) judge.filled.add(orderId);
+      }),
+      sellerAnswers: move(4, (accountId) => {
+        const bought = pick(judge.purchases(accountId).filter(({ state }) => state === 'queued'));
+        if (bought) void sellerAnswers(accountId, bought);
       }),
       refundedBuyerAccepts: onSale(3, (accountId, sale) => void acceptTooLate(accountId, sale)),
       refundOneOfTwo: move(3, (accountId) => void refundOneOfTwo(accountId)),
