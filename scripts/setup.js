@@ -135,13 +135,17 @@ function requireBuilder() {
     stop(`The builder does not load on this system (${process.platform} on ${process.arch}).`);
 }
 
-/** Debian lets the superuser install by name; elsewhere a person decides how. */
+/**
+ * Debian lets the superuser install by name; elsewhere a person decides how. Another installation may
+ * go on meanwhile, as that of the system's own updates does after each start.
+ */
 function installFromDebian(names) {
   if (!existsSync('/etc/debian_version') || process.getuid?.() !== 0) return;
   console.log(`Installing ${names.join(', ')} …`);
   const quiet = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
   run('apt-get', ['update', '-q'], quiet);
-  run('apt-get', ['install', '-q', '-y', '--no-install-recommends', ...names], quiet);
+  const patiently = ['-o', 'DPkg::Lock::Timeout=300'];
+  run('apt-get', [...patiently, 'install', '-q', '-y', '--no-install-recommends', ...names], quiet);
 }
 
 /** Loads the builder, which takes a second. A desk that is started without a browser says so itself. */
