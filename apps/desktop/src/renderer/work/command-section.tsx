@@ -11,6 +11,7 @@ import { VENUE_NAME } from '../lib/marketplaces.ts';
 import { partsOf } from '../lib/parts.ts';
 import { useNow } from '../lib/time/clock.ts';
 import { formatRelative } from '../lib/time/format.ts';
+import { formatCount } from '../lib/words/text.ts';
 import { isCompleteWork } from '../lib/words/work.ts';
 import { isCountingDown, workCaption } from './caption.ts';
 import { standings, steamRest } from './command-waits.ts';
@@ -122,7 +123,7 @@ export function CommandSection(props: CommandSectionProps) {
           value={confirmed}
           max={total}
           tone={open > 0 ? 'accent' : 'positive'}
-          label={`${confirmed.toLocaleString()} of ${total.toLocaleString()} confirmed`}
+          label={`${formatCount(confirmed)} of ${formatCount(total)} confirmed`}
         />
       )}
       {partsOf(lines, LINES_AT_ONCE).map((rows, at) => (
@@ -201,7 +202,7 @@ function WorkLine({ row, sharedReason, ...surroundings }: LineProps & { row: Wor
       <div>
         <div className="name cut" title={row.name}>
           {row.name}
-          {row.quantity > 1 && ` × ${row.quantity.toLocaleString()}`}
+          {row.quantity > 1 && ` × ${formatCount(row.quantity)}`}
         </div>
         {hops.length > 1 ? <Chain row={row} hops={hops} /> : <Hop row={row} {...surroundings} />}
         {caption && <Caption tone={caption.tone}>{caption.text}</Caption>}

@@ -1,3 +1,4 @@
+import { formatCount } from '../lib/words/text.ts';
 import { isOpenWork } from '../lib/words/work.ts';
 import { venueOfWork } from './destinations.ts';
 import type { WorkRow } from './row.ts';
@@ -17,7 +18,7 @@ export function standings(members: readonly WorkRow[]): string {
   }
   return [...counts]
     .sort(([, one], [, other]) => other - one)
-    .map(([label, count]) => `${label}: ${count.toLocaleString()}`)
+    .map(([label, count]) => `${label}: ${formatCount(count)}`)
     .join(' · ');
 }
 

@@ -1,6 +1,6 @@
 import type { CommandTally } from '#shared/answers/work.ts';
 import { grouped } from '../lib/grouped.ts';
-import { plural } from '../lib/words/text.ts';
+import { formatCount, plural } from '../lib/words/text.ts';
 import { isCompleteWork, isFailedWork } from '../lib/words/work.ts';
 import type { WorkDestination } from './destinations.ts';
 import type { WorkRow } from './row.ts';
@@ -50,7 +50,7 @@ export function commandHeadline(
   const all = plural(total, noun);
   if (total > 0 && confirmed === total) return `${done} ${all}`;
   if (confirmed === 0 && open > 0) return `${verb} ${all}`;
-  return `${done} ${confirmed.toLocaleString()} of ${all}`;
+  return `${done} ${formatCount(confirmed)} of ${all}`;
 }
 
 /** What the headline leaves unsaid. */
@@ -63,7 +63,7 @@ export function commandCounts({ confirmed, open, failed, stopped, sold }: Tally)
   ];
   return counts
     .filter(([count]) => count > 0)
-    .map(([count, words]) => `${count.toLocaleString()} ${words}`);
+    .map(([count, words]) => `${formatCount(count)} ${words}`);
 }
 
 /** What became of stored items whose listing or transfer came to nothing. */

@@ -13,9 +13,16 @@ export function capitalise(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
+const COUNT = new Intl.NumberFormat();
+
+/** "1,500". `toLocaleString` takes twenty times as long, which hundreds of open commands made felt. */
+export function formatCount(count: number): string {
+  return COUNT.format(count);
+}
+
 /** "1 item", "1,500 items". */
 export function plural(count: number, singular: string, pluralForm = `${singular}s`): string {
-  return `${count.toLocaleString()} ${count === 1 ? singular : pluralForm}`;
+  return `${formatCount(count)} ${count === 1 ? singular : pluralForm}`;
 }
 
 const LISTED = new Intl.ListFormat('en');
