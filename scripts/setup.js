@@ -136,16 +136,20 @@ function requireBuilder() {
 }
 
 /**
- * Debian lets the superuser install by name; elsewhere a person decides how. Another installation may
- * go on meanwhile, as that of the system's own updates does after each start.
+ * Debian lets the superuser install by name; elsewhere a person decides how. Another installation may go on
+ * meanwhile, as that of the system's own updates: apt waits for its packages, but not for its lists.
  */
 function installFromDebian(names) {
   if (!existsSync('/etc/debian_version') || process.getuid?.() !== 0) return;
   console.log(`Installing ${names.join(', ')} …`);
   const quiet = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
-  run('apt-get', ['update', '-q'], quiet);
   const patiently = ['-o', 'DPkg::Lock::Timeout=300'];
-  run('apt-get', [...patiently, 'install', '-q', '-y', '--no-install-recommends', ...names], quiet);
+  const install = [...patiently, 'install', '-q', '-y', '--no-install-recommends', ...names];
+  for (let tries = 3; tries > 0; tries -= 1) {
+    const isListed = run('apt-get', ['update', '-q'], quiet) === 0;
+    if (run('apt-get', install, quiet) === 0 || isListed) return;
+    run('sleep', ['10']);
+  }
 }
 
 /** Loads the builder, which takes a second. A desk that is started without a browser says so itself. */
