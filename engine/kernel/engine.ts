@@ -69,6 +69,7 @@ export class TradingEngine {
     announce: (notice: ChangeNotice) => void,
     options: EngineOptions = {},
   ) {
+    if (!database.raw.memory) ports.steamRests.line.continueFrom(`${database.raw.name}.steam-line`);
     const context = {
       database,
       ports,

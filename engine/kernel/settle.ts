@@ -1,6 +1,7 @@
 import { associateLate } from '#engine/db/csfloat/identity.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { EngineContext, SettleFacade } from './context.ts';
+import { offErrand } from './errand.ts';
 import { noteFault } from './faults.ts';
 import type { Services } from './services.ts';
 import type { Signal } from './signals.ts';
@@ -116,7 +117,7 @@ export class SettleCoordinator implements SettleFacade {
     state.running = true;
     try {
       this.context.database.transaction(() => this.reconcile(accountId, debt?.items ?? 'all'));
-      if (!this.stopped) this.wake(accountId, debt?.surfaces ?? new Set());
+      if (!this.stopped) offErrand(() => this.wake(accountId, debt?.surfaces ?? new Set()));
       return true;
     } catch (error) {
       this.report(accountId, 'settle', error);

@@ -270,8 +270,8 @@ test('of one lane a person comes first, and another lane does not wait', async (
   ask('gc-inventory', 'cadence');
   await context.clock.forward(5 * second);
   expect(walks.map(({ surface }) => surface)).toEqual([
-    'steam-wallet',
     'gc-inventory',
+    'steam-wallet',
     'steam-market',
   ]);
 });

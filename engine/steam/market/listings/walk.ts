@@ -98,8 +98,6 @@ export class ListingsWalk {
 
   private async readPages(): Promise<MarketListingsPage> {
     for (let start = 0; ; ) {
-      // Steam counts every page, and the first was counted when the walk was admitted.
-      if (start > 0) this.context.governors.steamPace.debit();
       const page = await this.page(start);
       this.pagesWalked += 1;
       const { totalCount, listings, unread } = page;
