@@ -31,6 +31,8 @@ export interface RefreshStatus {
   running: boolean;
   /** A bulk of it is on its way to Steam, which counts all that this computer asks. */
   needsSteam?: boolean;
+  /** Something of it is on its way to another own account or to a buyer. An engine host may not tell. */
+  isDelivering?: boolean;
   scopes: ScopeStatus[];
   heldUntil?: string;
   reason?: string;

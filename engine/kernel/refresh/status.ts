@@ -1,3 +1,6 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { openSaleNames } from '#engine/db/csfloat/sales.ts';
+import { openTransferSends } from '#engine/db/reads/transfer-sends.ts';
 import type { RefreshStatus, ScopeStatus } from '#shared/answers/refresh.ts';
 import type { AccountReads } from './account.ts';
 import type { ReadScope } from './scope.ts';
@@ -47,4 +50,11 @@ export function refreshStatusOf(account: AccountReads, nowMs: number): RefreshSt
     reason: shown.reason,
     ...(shown.surface && { heldSurface: shown.surface }),
   };
+}
+
+/** Whether a transfer to or from the account is under way, or a sale on CSFloat is still to be delivered. */
+export function isDelivering(record: RecordConnection, accountId: string): boolean {
+  return (
+    openTransferSends(record, accountId).length > 0 || openSaleNames(record, accountId).length > 0
+  );
 }

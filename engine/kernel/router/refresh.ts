@@ -3,6 +3,7 @@ import type { ChangeKind } from '#engine/db/work/change-kinds.ts';
 import { countMembers } from '#engine/db/work/members.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
+import { isDelivering } from '../refresh/status.ts';
 import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 import { readOutcome } from './read-outcome.ts';
@@ -51,9 +52,14 @@ export function refreshHandlers(
     }
     return person.refresh(accountId);
   };
-  /** Asked at each account's turn: one may sign out while those before it are read. */
+  const isShown = (id: string) => reads.refreshStatus(id).tier === 'ACTIVE';
+  /** Asked at each turn: one may sign out while others are read, and its trader turn to another. */
   function* stillKept(accountIds: string[]): Iterable<string> {
-    for (const id of accountIds) if (reads.keptCurrent().includes(id)) yield id;
+    for (let left = accountIds; left.length > 0; ) {
+      const next = left.find(isShown) ?? left.find((id) => isDelivering(database, id)) ?? left[0];
+      left = left.filter((id) => id !== next);
+      if (next !== undefined && reads.keptCurrent().includes(next)) yield next;
+    }
   }
   /** In a short rest what was sent is looked for. But Steam may turn a bulk away for hours. */
   const isBulkOnSteam = (commandId: string) => {
@@ -73,6 +79,7 @@ export function refreshHandlers(
       accountIds.map((id) => ({
         ...reads.refreshStatus(id),
         needsSteam: commands.sending(id).some(isBulkOnSteam),
+        isDelivering: isDelivering(database, id),
       })),
     'refresh.scope': ({ accountIds }) => {
       reads.setActiveAccounts(accountIds);

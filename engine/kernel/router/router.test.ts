@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { TradingDatabase } from '#engine/db/database.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
-import { putAccount, putItem } from '#engine/db/testing.ts';
+import { putAccount, putItem, putObservation, putRow } from '#engine/db/testing.ts';
 import { adoptCommand } from '#engine/db/work/commands.ts';
 import { putAction, putChain, sendAction } from '#engine/db/work/testing.ts';
 import { encodePageCursor } from '#engine/read/queries/cursor.ts';
@@ -35,6 +35,7 @@ beforeEach(() => {
   answers = {
     'reads.need': { kind: 'observed', observation: { id: 7, complete: 1 } },
     'reads.keptCurrent': ['anna'],
+    'reads.refreshStatus': { tier: 'BACKGROUND' },
     'csfloatAccount.status': { status: 'NOT_CONNECTED' },
     'sessions.connection': { steam: { kind: 'authenticated' } },
   };
@@ -236,6 +237,32 @@ test('an account that signs out while another is read is not read after it', asy
     return [];
   };
   expect(await ask({ type: 'refresh.resume' })).toEqual({ anna: [] });
+});
+
+test('after a sleep the account that its trader has turned to is read next, then who delivers', async () => {
+  const { database } = engine.context;
+  const accountIds = ['anna', 'bert', 'cleo', 'dora'];
+  for (const id of accountIds.slice(2)) putAccount(database, id);
+  putRow(database, 'csfloat_trade', {
+    account_id: 'dora',
+    trade_id: '40',
+    listing_id: '1',
+    asset_id: '2',
+    state_word: 'queued',
+    seller_steam_id: database.account('dora')?.steam_id64 ?? null,
+    data_json: '{}',
+    observation_id: putObservation(database, 'dora', 'csfloat-trades'),
+  });
+  let shown = 'none';
+  answers['reads.keptCurrent'] = accountIds;
+  answers['reads.refreshStatus'] = (id: string) => ({ tier: id === shown ? 'ACTIVE' : '' });
+  answers['reads.refreshNow'] = () => {
+    shown = 'cleo';
+    return [];
+  };
+  await ask({ type: 'refresh.resume' });
+  const read = calls.filter((call) => call.startsWith('reads.refreshNow'));
+  expect(read.map((call) => call.split(' ')[1])).toEqual(['dora', 'cleo', 'anna', 'bert']);
 });
 
 test.each([

@@ -27,6 +27,8 @@ async function openDesk(accounts: string[], prepare?: (shell: StandIn) => void) 
 
 const connectsOf = (shell: StandIn) => shell.sent('session.connect').map((sent) => sent.accountId);
 
+const READ: Omit<RefreshStatus, 'accountId'> = { tier: 'BACKGROUND', running: true, scopes: [] };
+
 const LEAVE_A_ALONE = {
   ...DEFAULT_SETTINGS,
   accounts: { a: { signIn: false, cs2: true }, c: { signIn: true, cs2: false } },
@@ -45,6 +47,19 @@ test('saved sessions connect one after another, each as the trader wants it', as
     { type: 'session.connect', accountId: 'b' },
     { type: 'session.connect', accountId: 'c', cs2: false },
   ]);
+});
+
+test('the account on screen is connected next, then whoever has something to deliver', async () => {
+  const { desk, shell } = await openDesk(['a', 'b', 'c', 'd'], (prepared) => {
+    prepared.delay('session.connect', 1000);
+    prepared.answer({
+      'refresh.status': ({ accountIds }) =>
+        accountIds.map((accountId) => ({ ...READ, accountId, isDelivering: accountId === 'c' })),
+    });
+  });
+  desk.choose('d');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(connectsOf(shell)).toEqual(['c', 'd', 'a', 'b']);
 });
 
 test('an account that is signed out before its turn is left alone', async () => {
