@@ -18,11 +18,12 @@ interface OtherPage {
 
 /**
  * Answers the page that the browser opens at its start, and closes every other that nobody asked
- * for: its own keys can still open one. Says when ours has gone.
+ * for: its own keys can still open one. Says when ours has gone, and what the others were to show.
  */
 export function onlyPageOf(
   { connection, exited }: BrowserProcess,
   onGone: () => void,
+  onStray: (url: string) => void,
 ): Promise<OpenedPage | undefined> {
   const { browser } = connection;
   const awaited = new Map<string, (page: OtherPage) => void>();
@@ -32,6 +33,7 @@ export function onlyPageOf(
   const others = new Map<string, () => void>();
   return new Promise((resolve) => {
     let ours: string | undefined;
+    let oursIn = '';
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const { targetId, type, browserContextId = '' } = targetInfo;
       if (type !== 'page') return;
@@ -45,9 +47,12 @@ export function onlyPageOf(
       }
       if (ours) {
         browser.tell('Target.closeTarget', { targetId });
+        // A private window has a context of its own, and what it was to show is to stay private.
+        if (browserContextId === oursIn) onStray(targetInfo.url);
         return;
       }
       ours = sessionId;
+      oursIn = browserContextId;
       resolve({ browser, session: connection.session(sessionId), targetId, nextPageOf });
     });
     browser.on('Target.detachedFromTarget', ({ sessionId }) => {
