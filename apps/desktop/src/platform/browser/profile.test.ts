@@ -1,5 +1,7 @@
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
+  copyFileSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -8,10 +10,9 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { createServer } from 'node:net';
 import { homedir, hostname, tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { prepareProfile, profileFolder } from './profile.ts';
 
 let profile: string;
@@ -22,12 +23,14 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(profile, { recursive: true }));
 
-// Windows lets go of a profile by itself.
+const prepare = () => prepareProfile(profile, new AbortController().signal);
+
+// Windows has a file in its place.
 const hasLock = process.platform !== 'win32';
 
 test.runIf(hasLock)('a profile is free although the computer has a new name', async () => {
   symlinkSync('old-name-1', lock);
-  await prepareProfile(profile);
+  await prepare();
   expect(readdirSync(profile)).toEqual(['Default']);
 });
 
@@ -38,31 +41,47 @@ test.runIf(hasLock)('a browser that still ends is waited for', async () => {
     isGone = true;
     rmSync(lock);
   }, 150);
-  await prepareProfile(profile);
+  await prepare();
   expect(isGone).toBe(true);
 });
 
 test.runIf(hasLock)("a dead browser's lock is the next one's to judge", async () => {
   symlinkSync(`${hostname()}-4194304999`, lock);
-  await prepareProfile(profile);
+  await prepare();
   expect(readlinkSync(lock)).toContain('4194304999');
 });
 
 test.runIf(hasLock)(
   'a lock whose number belongs to another program since a power cut is taken away',
   async () => {
-    const socket = join(profile, 'SingletonSocket');
-    const lastBrowser = createServer().listen(socket);
-    onTestFinished(() => void lastBrowser.close());
-    await once(lastBrowser, 'listening');
     symlinkSync(`${hostname()}-${process.pid}`, lock);
-    await prepareProfile(profile);
-    expect(readdirSync(profile)).toContain('SingletonLock');
-
-    rmSync(socket);
-    symlinkSync('/tmp/gone-with-the-power/SingletonSocket', socket);
-    await prepareProfile(profile);
+    symlinkSync('/tmp/gone-with-the-power/SingletonSocket', join(profile, 'SingletonSocket'));
+    expect(await prepare()).toBe(true);
     expect(readdirSync(profile)).not.toContain('SingletonLock');
+  },
+);
+
+test.runIf(hasLock)('a browser that has outlived its desk is ended, even a deaf one', async () => {
+  const listens = `process.on('SIGTERM', () => {}); net.createServer().listen('SingletonSocket', () => console.log())`;
+  const lastBrowser = spawn(process.execPath, ['-e', listens], { cwd: profile });
+  const ended = once(lastBrowser, 'exit');
+  await once(lastBrowser.stdout, 'data');
+  symlinkSync(`${hostname()}-${lastBrowser.pid}`, lock);
+  expect(await prepare()).toBe(true);
+  expect(await ended).toEqual([null, 'SIGKILL']);
+});
+
+test.runIf(process.platform === 'linux')(
+  'on Windows a browser is waited for while it holds its file, and not after a power cut',
+  async () => {
+    const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+    onTestFinished(() => platform.mockRestore());
+    const file = join(profile, 'lockfile');
+    // Linux lets nobody write to a program that runs.
+    copyFileSync('/bin/sleep', file);
+    await once(spawn(file, ['0.3']), 'spawn');
+    expect(await prepare()).toBe(true);
+    expect(prepare()).toBeUndefined();
   },
 );
 
