@@ -49,7 +49,7 @@ test('saved sessions connect one after another, each as the trader wants it', as
   ]);
 });
 
-test('the account on screen is connected next, then whoever has something to deliver', async () => {
+test('the account on screen is connected at once, and of the others first who has something to deliver', async () => {
   const { desk, shell } = await openDesk(['a', 'b', 'c', 'd'], (prepared) => {
     prepared.delay('session.connect', 1000);
     prepared.answer({
@@ -57,7 +57,9 @@ test('the account on screen is connected next, then whoever has something to del
         accountIds.map((accountId) => ({ ...READ, accountId, isDelivering: accountId === 'c' })),
     });
   });
+  expect(connectsOf(shell)).toEqual(['c']);
   desk.choose('d');
+  expect(connectsOf(shell)).toEqual(['c', 'd']);
   await vi.advanceTimersByTimeAsync(4000);
   expect(connectsOf(shell)).toEqual(['c', 'd', 'a', 'b']);
 });

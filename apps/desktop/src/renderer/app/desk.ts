@@ -322,6 +322,7 @@ export class Desk extends DeskStore {
       ...(hasNoAccount && { section: 'portfolio' }),
     });
     this.#tellScope();
+    void this.connections.connectShown();
   }
 
   /** The engine spends its reads on the account on screen first. */
