@@ -140,6 +140,9 @@ export function memberProgress(
   };
 }
 
+/** With more items a command is a bulk, on however many accounts they are. */
+export const FEW_ITEMS = 5;
+
 const COUNT = sql`SELECT COUNT(*) FROM command_member WHERE command_id = ?`;
 
 export function countMembers(record: RecordConnection, commandId: string): number {
