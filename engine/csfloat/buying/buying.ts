@@ -72,6 +72,7 @@ export class CsfloatBuyingService implements ProofOwner {
 
   reconcile(accountId: string): void {
     const { context } = this;
+    context.ledger.judgeEndedPurchases(accountId);
     const waiting = awaitingProof(context, accountId, buyOrderKinds);
     for (const { hop, action } of waiting) judge(context, hop, action);
     const isAnyShown = judgeLeftOutOrders(context, accountId);

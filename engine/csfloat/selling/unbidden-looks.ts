@@ -21,7 +21,8 @@ export const MOST_ASKED_BY_PRESS = 250;
 /**
  * What CSFloat should be asked unbidden: whether it sold the item that has just left or lies in an offer,
  * the sale of a listing that it calls sold, how a listing ended that the trader took off there, which
- * only a read of itself can tell, and what a buy order bought last.
+ * only a read of itself can tell, and what a buy order bought last. And Steam, whether a purchase came that
+ * CSFloat has ended.
  */
 export class UnbiddenLooks {
   /** By account how many listings the stall does not show, and since when it has been so many. */
@@ -41,6 +42,7 @@ export class UnbiddenLooks {
     return [
       ...after(ledger.lastListedItemLeftAt(accountId), STALL_SURFACES),
       ...after(ledger.lookForUntoldSale(accountId, now()), ['csfloat-trades']),
+      ...after(ledger.lookForEndedPurchase(accountId, now()), ['steam-trade-history']),
       ...this.ofListings(accountId),
       ...(ofOrders ? after(ofOrders.startedAfter, [ofOrders.surface]) : []),
     ];

@@ -18,7 +18,7 @@ import {
   type Purchase,
   Purchases,
 } from './order-purchases.ts';
-import { PURCHASE_UNDONE, undonePurchaseIds } from './undone-purchases.ts';
+import { endedPurchaseIds, PURCHASE_UNDONE, undonePurchaseIds } from './undone-purchases.ts';
 import { csfloatUntoldOrderSql } from './words.ts';
 
 /** For so long at least a purchase stays among the open trades. */
@@ -139,6 +139,7 @@ export function judgeEndedBuyOrders(
   record.transaction(() => {
     const purchases = new Purchases(record, accountId, firstOpenedAt, book?.started_at ?? '');
     const undoneIds = undonePurchaseIds(record, accountId);
+    const endedIds = endedPurchaseIds(record, accountId);
     const isUndone = (id: string) => undoneIds.has(id);
     for (const order of judged) {
       const bought = purchases.claim(order);
@@ -153,7 +154,7 @@ export function judgeEndedBuyOrders(
       const ending = endingOf({ ...order, filled, quantity, isAnyUndone });
       const about = { accountId, orderId: order.order_id, filled, quantity };
       record.statement(TELL_END).run({ ...about, ...ending });
-      const hasFailed = tradeIds.every(isUndone);
+      const hasFailed = tradeIds.every((id) => isUndone(id) || endedIds.has(id));
       noteFill(record, accountId, order, filled, now, { ...bought, hasFailed });
     }
     touch(record, accountId, 'venue_order');

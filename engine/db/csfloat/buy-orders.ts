@@ -167,7 +167,7 @@ export function noteFill(
     tradeIds: string[];
     /** What the lists had counted, and told without its names. */
     countedIds: string[];
-    /** All of it has come to nothing, which was told: nobody waits for the items. */
+    /** CSFloat has ended them all, or they went back: nobody waits for the items. */
     hasFailed: boolean;
   },
 ): void {

@@ -52,6 +52,7 @@ import {
   purchasedSince,
   saleToSameBuyer,
 } from './sales.ts';
+import { judgeEndedPurchases, lookForEndedPurchase } from './undone-purchases.ts';
 import { unreadListings } from './unread-listings.ts';
 import { lookForUntoldSale } from './untold-sales.ts';
 
@@ -75,6 +76,8 @@ export class CsfloatLedger extends RecordStore {
   readonly lookForEndedOrders = on(this.record, lookForEndedOrders);
   readonly perhapsLeftOutOrder = on(this.record, perhapsLeftOutOrder);
   readonly judgeEndedBuyOrders = on(this.record, judgeEndedBuyOrders);
+  readonly lookForEndedPurchase = on(this.record, lookForEndedPurchase);
+  readonly judgeEndedPurchases = on(this.record, judgeEndedPurchases);
   readonly unfilteredOrders = on(this.record, unfilteredOrders);
   readonly ordersShownAgain = on(this.record, ordersShownAgain);
   readonly contract = on(this.record, contract);
