@@ -1,4 +1,5 @@
 import { later } from '#engine/db/instants.ts';
+import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { asksForConfirmation } from '#engine/db/trades/offers.ts';
 import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { actionAnsweredAt, MADE_WITHIN_MS, wouldShowChange } from '#engine/db/work/evidence.ts';
@@ -16,6 +17,8 @@ import { isLive, mayAccept } from './offer-match.ts';
 // either is tried until the offer has ended, or its items would be held for two weeks.
 
 type Reply = 'accept' | 'cancel';
+
+const OFFERS = accountRef('steam-trade-offers');
 
 const NOT_YET: Record<Reply, string> = {
   accept: 'Steam has not let the other account accept the offer yet; the desk keeps trying',
@@ -36,10 +39,12 @@ export async function acceptOffer(
   batch: TransferBatch,
   offerId: string,
 ): Promise<void> {
-  const { locks, trades } = context;
+  const { batches, locks, reads, trades } = context;
   const { destination_account_id: destinationId } = batch;
   if (!(await isSignedIn(context, destinationId))) return tell(context, batch, CONNECT_DESTINATION);
   if (!mayAccept(context, batch, offerId)) {
+    const startedAfter = batches.fresh(batch.account_id, OFFERS.surface, context.now())?.started_at;
+    if (startedAfter) reads.want(destinationId, { ref: OFFERS, startedAfter, priority: 'work' });
     const reason = carried(context, batch, 'accept')?.hop.reason;
     return tell(context, batch, reason ?? 'Waiting for the offer to arrive on the other account');
   }

@@ -5,6 +5,9 @@ import { sql } from '../sql.ts';
 export interface OpenSend {
   account_id: string;
   destination_account_id: string;
+  offer_id: string | null;
+  /** When there was last news of it. */
+  updated_at: string;
   /** The other account has taken the offer. */
   accepted: 0 | 1;
 }
@@ -13,7 +16,7 @@ const STEAM_OFFER_ACCEPTED = sql`3`;
 
 // Named account by account, the index leads to what is open, however much was ever sent.
 const OPEN_SENDS = sql`
-  SELECT send.account_id, detail.destination_account_id,
+  SELECT send.account_id, detail.destination_account_id, send.offer_id, send.updated_at,
     EXISTS (
       SELECT 1 FROM trade_offer AS offer
       WHERE offer.account_id = send.account_id AND offer.offer_id = send.offer_id

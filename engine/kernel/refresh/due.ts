@@ -14,12 +14,15 @@ const WALLET_IDLE_CADENCE_MS = 6 * 60 * minute;
 const BACKFILL_CADENCE_MS = 2 * minute;
 const PROOF_WINDOW_MS = 15 * minute;
 
-/** How often an action is looked for after it was sent; the longer it takes, the more seldom. */
 const PROOF_PACING = [
   { fromAgeMs: 5 * minute, everyMs: 2 * minute },
   { fromAgeMs: 2 * minute, everyMs: minute },
 ];
 const FIRST_PROOFS_EVERY_MS = 30 * second;
+
+/** How often what was sent is looked for; the longer it takes, the more seldom. */
+export const proofsEveryMs = (ageMs: number): number =>
+  PROOF_PACING.find(({ fromAgeMs }) => ageMs >= fromAgeMs)?.everyMs ?? FIRST_PROOFS_EVERY_MS;
 
 /** A read that would prove something that waits. */
 export interface ProofDemand {
@@ -67,6 +70,7 @@ export function dueVerdict({
   if (freshnessOf(observation, surface, now) === 'INCOMPLETE' || Number.isNaN(startedMs)) {
     return { due: true, because: 'incomplete' };
   }
+  if (nowMs >= startedMs + transferIntervalMs) return { due: true, because: 'proof' };
   const dueAtMs =
     startedMs +
     Math.min(
@@ -99,9 +103,7 @@ export function proofDueAt(
       // After the clock was set back that instant is still to come, and no read before it will do.
       dueAtMs = Math.min(dueAtMs, Math.max(nowMs, Date.parse(startedAfter)));
     } else {
-      const pace = PROOF_PACING.find(({ fromAgeMs }) => ageMs >= fromAgeMs);
-      const everyMs = pace?.everyMs ?? FIRST_PROOFS_EVERY_MS;
-      dueAtMs = Math.min(dueAtMs, Date.parse(latestStartedAt) + everyMs);
+      dueAtMs = Math.min(dueAtMs, Date.parse(latestStartedAt) + proofsEveryMs(ageMs));
     }
   }
   return dueAtMs;

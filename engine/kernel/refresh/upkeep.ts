@@ -18,7 +18,7 @@ import { type OpenSend, openTransferSends } from '#engine/db/reads/transfer-send
 import { casketRef } from '#engine/db/work/evidence.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
 import type { EngineContext } from '../context.ts';
-import { type DueVerdict, dueVerdict, type ProofDemand, proofDueAt } from './due.ts';
+import { type DueVerdict, dueVerdict, type ProofDemand, proofDueAt, proofsEveryMs } from './due.ts';
 import type { Walkers } from './walkers.ts';
 
 const second = 1000;
@@ -114,7 +114,7 @@ export function dueJudge(
       observation,
       now: at,
       hasOpenCommitment: surface !== 'steam-wallet' || hasUnendedOrder(database, accountId),
-      transferIntervalMs: transferIntervalMs(sends, surface),
+      transferIntervalMs: transferIntervalMs(sends, surface, Date.parse(at)),
       proofDueAtMs: proofDueAt(proofs, observation?.started_at, Date.parse(at)),
       backfillPending: isBackfilling(accountId, surface),
     });
@@ -122,9 +122,10 @@ export function dueJudge(
 }
 
 /** Items on their way between own accounts are followed closely, whoever looks. */
-function transferIntervalMs(sends: readonly OpenSend[], surface: Surface): number {
+function transferIntervalMs(sends: readonly OpenSend[], surface: Surface, nowMs: number): number {
   const isAccepted = sends.some(({ accepted }) => accepted === 1);
-  if (surface === 'steam-trade-offers' && sends.length > 0) return 30 * second;
+  const sinceNewsMs = Math.min(...sends.map(({ updated_at }) => nowMs - Date.parse(updated_at)));
+  if (surface === 'steam-trade-offers' && sends.length > 0) return proofsEveryMs(sinceNewsMs);
   if (surface === 'gc-inventory' && isAccepted) return 30 * second;
   if (surface === 'steam-trade-history' && isAccepted) return 60 * second;
   return Number.POSITIVE_INFINITY;
