@@ -12,6 +12,7 @@ const SOURCES = ['apps', 'engine', 'packages', 'sandbox', 'scripts', 'shared'];
 /** The packages are told by what npm has last installed. */
 const SINGLE_SOURCES = [
   'package.json',
+  'package-lock.json',
   'tsconfig.json',
   'vite.config.ts',
   'node_modules/.package-lock.json',
@@ -36,14 +37,14 @@ export function statesBelow(folder) {
   return filesBelow(folder).map((file) => stateOf(folder, file));
 }
 
-/** Another text for every state of the sources, of the packages and of Node.js. */
+/** Another text for every state of the sources, of the packages, of Node.js and of the system. */
 export function sourcesNow() {
   const files = SOURCES.flatMap((folder) => filesBelow(root, folder));
   const states = [...files.filter((file) => !NO_SOURCE.test(file)), ...SINGLE_SOURCES]
     .sort()
     .map((file) => stateOf(root, file));
   return createHash('sha256')
-    .update([process.version, ...states].join('\n'))
+    .update([process.version, process.platform, process.arch, ...states].join('\n'))
     .digest('hex');
 }
 

@@ -1,0 +1,75 @@
+import { spawnSync } from 'node:child_process';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+
+const FILES = ['scripts/setup.js', 'scripts/load-packages.js', 'shared/errors.ts'];
+const LOADED_BY_THEM = ['shared/secrets.ts', 'shared/smart-app-control.ts'];
+
+/** Stands in for npm: notes each installation, and brings packages of one line. */
+const npmWithout = (missing = '') => `#!/bin/sh
+echo "$1" >>installations
+rm -rf node_modules
+for package in rolldown lightningcss @napi-rs/keyring; do
+  [ $package = '${missing}' ] && continue
+  mkdir -p node_modules/$package && echo '1;' >node_modules/$package/index.js
+done`;
+
+function openCheckout() {
+  const root = mkdtempSync(join(tmpdir(), 'kestrova set-up-'));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const write = (file: string, text: string) =>
+    writeFileSync(join(root, file), text, { mode: 0o755 });
+  mkdirSync(join(root, 'scripts'));
+  for (const file of [...FILES, ...LOADED_BY_THEM]) cpSync(file, join(root, file));
+  write('package-lock.json', 'older');
+  write('npm', npmWithout());
+  const setUp = () => {
+    const program = "import('./scripts/setup.js').then(({ setUp }) => setUp())";
+    const PATH = `${root}:${process.env.PATH}`;
+    const env = { ...process.env, PATH, KESTROVA_NPM: '' };
+    return spawnSync(process.execPath, ['-e', program], { cwd: root, env, encoding: 'utf8' });
+  };
+  const installations = () =>
+    readFileSync(join(root, 'installations'), 'utf8').split('\n').length - 1;
+  return { write, setUp, installations };
+}
+
+type Checkout = ReturnType<typeof openCheckout>;
+
+test.skipIf(process.platform === 'win32').each<[string, number, (checkout: Checkout) => void]>([
+  ['nothing has changed', 1, () => {}],
+  ['the lock file is another one', 2, ({ write }) => write('package-lock.json', 'newer')],
+  [
+    'a package loads no more',
+    2,
+    ({ write }) =>
+      write('node_modules/rolldown/index.js', 'throw new Error("made for another system")'),
+  ],
+])(
+  'where %s since the first start, the packages were installed %i times',
+  (_what, times, change) => {
+    const checkout = openCheckout();
+    expect(checkout.setUp()).toMatchObject({ status: 0, stderr: '' });
+    change(checkout);
+    expect(checkout.setUp()).toMatchObject({ status: 0, stderr: '' });
+    expect(checkout.installations()).toBe(times);
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'a package that npm silently left out is named, and comes with the next start',
+  () => {
+    const { write, setUp, installations } = openCheckout();
+    write('npm', npmWithout('lightningcss'));
+    const { status, stderr } = setUp();
+    expect(status).toBe(1);
+    expect(stderr).toMatch(
+      /^lightningcss: .*\n.*check the connection to npm's registry and start again\.\n$/,
+    );
+    write('npm', npmWithout());
+    expect(setUp().status).toBe(0);
+    expect(installations()).toBe(2);
+  },
+);
