@@ -4,6 +4,8 @@ export interface VenueRequest {
   atMs: number;
   accountId: string;
   surface: Surface;
+  /** How often the engine had been started anew, or its clock set: it then knows nothing of the last requests. */
+  restarts: number;
 }
 
 /** So many requests may come at once, and then one more each time the venue has had its rest. */
@@ -43,27 +45,24 @@ const LIMITS: readonly Limit[] = [
 const DAY_MS = 24 * 60 * 60_000;
 const RATION = { surface: 'csfloat-inventory', aDay: 110 } as const;
 
-/** Tells which requests came too soon. An engine that starts anew knows nothing of the last ones. */
-export function tooManyRequests(
-  requests: readonly VenueRequest[],
-  startsMs: readonly number[],
-): string[] {
+/** Tells which requests came too soon. */
+export function tooManyRequests(requests: readonly VenueRequest[]): string[] {
   const faults: string[] = [];
   for (const { about, atOnce, everyMs, key } of LIMITS) {
     const buckets = new Map<string, { left: number; atMs: number }>();
     for (const request of requests) {
-      const name = key(request);
-      if (name === false) continue;
-      const { atMs } = request;
-      const last = buckets.get(name);
-      const isNew = !last || startsMs.some((startMs) => startMs > last.atMs && startMs <= atMs);
-      const left = isNew ? atOnce : Math.min(atOnce, last.left + (atMs - last.atMs) / everyMs);
+      const shared = key(request);
+      if (shared === false) continue;
+      const { atMs, restarts } = request;
+      const name = `${restarts} ${shared}`;
+      const last = buckets.get(name) ?? { left: atOnce, atMs };
+      const left = Math.min(atOnce, last.left + (atMs - last.atMs) / everyMs);
       buckets.set(name, { left: left - 1, atMs });
       // A millisecond is the smallest step of the clock.
       if (left - 1 < -2 / everyMs) faults.push(`${at(request)} is more than ${about} may have`);
     }
   }
-  return [...faults, ...pastRation(requests, RATION.aDay + startsMs.length - 1)];
+  return [...faults, ...pastRation(requests, RATION.aDay + (requests.at(-1)?.restarts ?? 0))];
 }
 
 /** The ration holds over a restart too. Only a read that a kill cuts off leaves no trace. */

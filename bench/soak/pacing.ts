@@ -16,12 +16,16 @@ const OTHER_GAME = 570;
  * the client is asked: one that must wait for its account's sign-in, or for the Community to show what
  * came out of storage, leaves later, with others.
  */
-function noteReads({ engine, clock }: EngineRig, requests: VenueRequest[]): void {
+function noteReads(rig: EngineRig, requests: VenueRequest[]): void {
+  const { engine, clock, starts } = rig;
   const { market, trade, persona, csfloat } = engine.context.ports;
   const note = <Port extends object>(port: Port, read: keyof Port, surface: Surface) => {
     const ask = port[read] as (...asked: unknown[]) => unknown;
     const noting = (accountId: string, ...rest: unknown[]) => {
-      requests.push({ atMs: clock.now().getTime(), accountId, surface });
+      const restarts = starts.length - 1;
+      // What a killed engine was about to ask never leaves.
+      if (rig.engine === engine)
+        requests.push({ atMs: clock.now().getTime(), accountId, surface, restarts });
       return ask.call(port, accountId, ...rest);
     };
     Object.assign(port, { [read]: noting });
@@ -100,10 +104,7 @@ export const pacing: Area = ({ rig, ask, random }) => {
     },
     judge: () => [
       ...fullMinutes,
-      ...tooManyRequests(
-        requests,
-        rig.starts.map(({ ms }) => ms),
-      ),
+      ...tooManyRequests(requests),
       ...unprovenResends(
         rig.database,
         rig.starts.map(({ deskMs }) => deskMs),

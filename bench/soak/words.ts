@@ -1,4 +1,5 @@
 import { unreadOrders } from '#engine/db/orders/unread.ts';
+import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
 import type { CommandTally, OpenWorkRow, WaitingRow } from '#shared/answers/work.ts';
 import type { Area } from './area.ts';
@@ -128,14 +129,21 @@ class WordsJudge {
       different.map((sentence) => {
         const [accountId, kind] = sentence.split(' ') as [string, WaitingRow['kind']];
         const looks = walks.get(`${accountId} ${SHOWN_BY[kind]}`) ?? 0;
-        // No look shows what stands on a page that can't be read.
-        const isUnread =
-          kind === 'SELL_LISTING' && unreadOrders(database, accountId, 'SELL').length > 0;
-        const looksBefore = isUnread ? looks : (before.get(sentence) ?? looks);
+        const looksBefore = this.isHidden(accountId, kind)
+          ? looks
+          : (before.get(sentence) ?? looks);
         if (looks - looksBefore >= WALKS_THAT_MUST_SHOW) this.fault(sentence);
         return [sentence, looksBefore];
       }),
     );
+  }
+
+  /** No look shows what stands on a page that can't be read, nor the offers that Steam leaves out for hours. */
+  private isHidden(accountId: string, kind: WaitingRow['kind']): boolean {
+    const { database, world } = this.rig;
+    if (kind === 'SELL_LISTING') return unreadOrders(database, accountId, 'SELL').length > 0;
+    const shown = latestCompleteObservation(database, accountId, 'steam-trade-offers');
+    return (shown?.total_expected ?? 0) < world.trades.offers(accountId).length;
   }
 
   private askedOnPhones(): Asked[] {
