@@ -131,17 +131,20 @@ export interface FactsCursor {
   id: string;
 }
 
-/** Something that happened and that a person should hear of. */
+/** The events that a person should hear of. */
+export const factKinds = [
+  'trade-reversed',
+  'csfloat-sale-unpaid',
+  'csfloat-sale-lost',
+  'csfloat-purchase-lost',
+  'csfloat-purchase-reversed',
+  'csfloat-order-fill',
+  'BUY_ORDER_FILL',
+] as const;
+
 export interface Fact {
   id: string;
-  kind:
-    | 'trade-reversed'
-    | 'csfloat-sale-unpaid'
-    | 'csfloat-sale-lost'
-    | 'csfloat-purchase-lost'
-    | 'csfloat-purchase-reversed'
-    | 'csfloat-order-fill'
-    | 'BUY_ORDER_FILL';
+  kind: (typeof factKinds)[number];
   at: string;
   payload: Record<string, unknown>;
 }
