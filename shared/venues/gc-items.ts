@@ -30,6 +30,4 @@ export interface GcItem {
   customName?: string | null;
   attributes?: readonly GcItemAttribute[];
   expiresAt?: string;
-  pointsRemaining?: number;
-  purchasePrice?: number;
 }

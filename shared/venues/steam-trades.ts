@@ -1,6 +1,5 @@
 /** The account's own trade link, taken apart. */
 export interface TradeUrl {
-  partnerAccountId: string;
   steamId64: string;
   token: string;
 }

@@ -2,9 +2,7 @@ import type { GcAttributeKind, GcItem, GcItemAttribute } from '#shared/venues/gc
 import type { CoordinatorItem } from '../libraries/coordinator-client.ts';
 import { attributeDefinitions } from './attributes.ts';
 
-const POINTS_REMAINING = 169;
 const EXPIRES_AT = 183;
-const PURCHASE_PRICE = 316;
 const UNIQUE = 4;
 
 /** An item of the game coordinator as the rest of the engine knows it. */
@@ -31,8 +29,6 @@ export function toGcItem(item: CoordinatorItem): GcItem {
     ...(item.attribute && { attributes: item.attribute.map(toGcItemAttribute) }),
     ...given({
       expiresAt: expiresAtSeconds === null ? null : new Date(expiresAtSeconds * 1000).toISOString(),
-      pointsRemaining: attributeUint32(item, POINTS_REMAINING),
-      purchasePrice: attributeUint32(item, PURCHASE_PRICE),
     }),
   };
 }

@@ -57,9 +57,9 @@ export class TradeClient implements TradePort {
     const path = `/profiles/${steamId64}/tradeoffers/privacy`;
     return this.readPage(accountId, path, 'Trade URL', (page) => {
       const links = page.replaceAll('&amp;', '&').matchAll(TRADE_URL);
-      for (const [, host, partnerAccountId = '', token = ''] of links) {
-        if (host === STEAM_MARKET_HOST && steamId64FromAccountId(partnerAccountId) === steamId64) {
-          return { partnerAccountId, steamId64, token };
+      for (const [, host, accountNumber = '', token = ''] of links) {
+        if (host === STEAM_MARKET_HOST && steamId64FromAccountId(accountNumber) === steamId64) {
+          return { steamId64, token };
         }
       }
       throw new Error('Trade URL is absent or belongs to another account');
