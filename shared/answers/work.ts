@@ -94,6 +94,8 @@ export interface OpenWorkRow {
   retryCause: RetryCause | null;
   /** A stop would keep it, or what comes behind it, from being done. An engine host may not tell. */
   canStop?: 0 | 1;
+  /** So many changes of all accounts go to Steam's sites before this one. Absent where it waits for no turn. */
+  ahead?: number;
   /** Steam has sent the link that confirms it by e-mail, and does not ask the phone. */
   confirmBy?: 'email' | null;
 }

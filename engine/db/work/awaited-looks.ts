@@ -89,15 +89,26 @@ export function needsWallet(record: RecordConnection, accountId: string, now: st
   return wallet !== undefined && !isFreshWithin(wallet, now, FRESH_MS);
 }
 
-/** What an unsent change waits for, in words, when a look that it needs has failed. */
+/** Steam is asked for them at its own pace, and with many accounts that may take a minute. */
+const TAKE_TURNS: readonly Surface[] = ['steam-market', 'steam-wallet'];
+
+/**
+ * What an unsent change waits for, in words, when a look that it needs has failed. Where it `isOverdue`, one that
+ * Steam has yet to be asked for tells it as well.
+ */
 export function awaitedLook(
   record: RecordConnection,
   change: UnsentChange,
   now: string,
+  isOverdue: boolean,
 ): string | null {
-  const failed = looksBefore(record, change, now).find(
-    (ref) => latestOfRef(record, change.accountId, ref)?.complete === 0,
-  );
-  const what = failed && NAMES[failed.surface];
+  const { accountId } = change;
+  const isLacking = (ref: SurfaceRef) =>
+    latestOfRef(record, accountId, ref)?.complete === 0 ||
+    (isOverdue &&
+      TAKE_TURNS.includes(ref.surface) &&
+      evidenceGrade(record, accountId, ref, now).grade === 'UNKNOWN');
+  const lacking = looksBefore(record, change, now).find(isLacking);
+  const what = lacking && NAMES[lacking.surface];
   return what === undefined ? null : `Waiting for ${what}`;
 }

@@ -15,12 +15,17 @@ import {
   STEAM_RESTS,
   type WorkState,
 } from '#shared/answers/work.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import { boundResponse, distinctScopeAccounts, isWithinBound } from '../scope.ts';
+import { placesOnSteam } from './places.ts';
 import { type ShownWork, type StoredWork, workRows } from './rows.ts';
 
 const WAITS_FOR_RETURN = 'Waiting for Steam to give the item back after its listing ended';
 
 const WAITS_FOR_EARLIER = 'Waiting for Steam to show what became of the earlier price';
+
+/** A look that takes no longer is not worth a word. */
+const SOON_MS = 5000;
 
 /** All that is under way for the accounts, and what has just ended. */
 export function pageOpenWork(
@@ -36,12 +41,16 @@ export function pageOpenWork(
   const isAtLimit = (accountId: string) =>
     once(limits, accountId, () => isAtPhoneLimit(record, accountId, now));
   const looks = new Map<string, string | null>();
-  const waitsForLook = (work: StoredWork) =>
-    once(looks, `${work.accountId} ${work.actionKind} ${work.casketId}`, () =>
-      awaitedLook(record, work, now),
+  const waitsForLook = (work: StoredWork) => {
+    const isOverdue = isNext(work) && isTimeYet(work.submittedAt, SOON_MS, now);
+    return once(looks, `${work.accountId} ${work.actionKind} ${work.casketId} ${isOverdue}`, () =>
+      awaitedLook(record, work, now, isOverdue),
     );
+  };
   const rests = new Map<string, string | null>();
   const steamRestsUntil = () => once(rests, STEAM_RESTS, () => latestRest(record));
+  const placeOf = placesOnSteam(record, now);
+  const isNext = (work: StoredWork) => (placeOf(work)?.turn ?? 1) === 1;
   const { rows: found, tallies } = workRows(record, accounts, now);
   const rows = found.map((work) => {
     if (isDueAgain(work, steamRestsUntil, now)) {
@@ -63,9 +72,10 @@ export function pageOpenWork(
       canStop === 1 &&
       waits.memberState !== 'AWAITING_OBSERVATION';
     const rests = isUnsentListing && isAtLimit(work.accountId);
+    const ahead = waits.memberState === 'QUEUED' ? placeOf(work)?.ahead : undefined;
     return Object.assign(
       shownOf(work),
-      { canStop },
+      { canStop, ...(ahead && { ahead }) },
       waits,
       rests && { ...NO_RETRY, retryCause: 'phone-limit' },
     );

@@ -403,6 +403,42 @@ describe('what a row waits for', () => {
   });
 });
 
+describe('what waits for its turn at Steam', () => {
+  /** Unsent listings in that order, each with its account's first letter. */
+  function unsent(commandId: string, ...items: string[]) {
+    command(commandId);
+    for (const localId of items) {
+      const accountId = localId.startsWith('a') ? 'anna' : 'ben';
+      member(commandId, localId, { account_id: accountId });
+      const input = { commandId, accountId, localId, ordinal: 0, now: record.now() };
+      putAction(record, insertStep(record, { ...input, kind: 'LIST' }), 'CREATE_SELL_LISTING');
+    }
+  }
+  const told = (key: 'ahead' | 'reason') =>
+    Object.fromEntries(open(['anna', 'ben']).map((row) => [row.memberId, row[key]]));
+
+  test('a bulk takes turns with those of other accounts, and is passed by what is asked of a few', () => {
+    unsent('bulk', 'a0', 'a1', 'a2', 'a3', 'a4', 'b1', 'b2');
+    unsent('press', 'a9');
+    const stateOf = (id: string, state: string) =>
+      record.raw.prepare('UPDATE work_step SET state = ? WHERE local_id = ?').run(state, id);
+    stateOf('a0', 'AWAITING_OBSERVATION');
+    stateOf('a1', 'RETRYING');
+    const places = { b1: undefined, a2: 1, b2: 2, a3: 3, a4: 4 };
+    expect(told('ahead')).toEqual({ ...places, a0: undefined, a1: undefined, a9: undefined });
+  });
+
+  test('the next of each account names the look that it lacks, unless that comes within seconds', () => {
+    unsent('bulk', 'a1', 'a2', 'b1', 'b2', 'b3', 'b4');
+    putObservation(record, 'ben', 'steam-market');
+    const nobody = { a1: null, a2: null, b1: null, b2: null, b3: null, b4: null };
+    expect(told('reason')).toEqual(nobody);
+    record.clock.forward(6000);
+    const reason = 'Waiting for Steam to show what is listed';
+    expect(told('reason')).toEqual({ ...nobody, a1: reason });
+  });
+});
+
 test('the members of a command are paged with the latest action of each', () => {
   work('c1');
   member('c1', 'b', { quantity: 2 });

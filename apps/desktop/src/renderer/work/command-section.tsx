@@ -33,7 +33,7 @@ import {
   type Tally,
   tallyCommand,
 } from './tally.ts';
-import { failureReason, workFigure, workStateLabel } from './words.ts';
+import { failureReason, placePhrase, workFigure, workStateLabel } from './words.ts';
 
 interface Surroundings {
   accounts: readonly ViewAccount[];
@@ -208,7 +208,7 @@ function WorkLine({ row, sharedReason, ...surroundings }: LineProps & { row: Wor
         {caption && <Caption tone={caption.tone}>{caption.text}</Caption>}
       </div>
       <Badge tone={LOUD_TONES.includes(state.tone) ? state.tone : 'quiet'} icon={state.icon}>
-        {state.label}
+        {[state.label, placePhrase(row)].filter(Boolean).join(' · ')}
       </Badge>
     </div>
   );

@@ -11,6 +11,7 @@ import { commandCounts, commandHeadline, sharedReasonOf, tallyCommand } from './
 import {
   failureReason,
   formatCountdown,
+  placePhrase,
   retryPhrase,
   workFigure,
   workStateLabel,
@@ -29,6 +30,16 @@ const LOWER_PRICE: Changes = {
   actionKind: 'UPDATE_SELL_LISTING_PRICE',
   canStop: 0,
 };
+
+test.each<[Changes, string | null]>([
+  [{ ahead: 1238 }, '1,238 before it'],
+  [{ ahead: 4 }, null],
+  [{}, null],
+  [{ ahead: 38, reason: 'Waiting for a connection to CS2' }, null],
+  [{ ahead: 38, retryCause: 'phone-limit' }, null],
+])('the place of a queued row that is told %o reads %s', (told, words) => {
+  expect(placePhrase(workRow('item', { memberState: 'QUEUED', ...told }))).toBe(words);
+});
 
 test('a countdown rounds up and never folds into hours', () => {
   expect([-5, 1, 59_001, 3_600_000].map(formatCountdown)).toEqual([

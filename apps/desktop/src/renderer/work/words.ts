@@ -5,7 +5,7 @@ import { formatAmount } from '../lib/money/format.ts';
 import { formatClock, withTimesInZone } from '../lib/time/format.ts';
 import { reasonText } from '../lib/words/reasons.ts';
 import { type LabelEntry, stateLabel } from '../lib/words/states.ts';
-import { capitalise } from '../lib/words/text.ts';
+import { capitalise, formatCount } from '../lib/words/text.ts';
 import {
   COOLDOWN_CAUSE,
   isHeldForCooldown,
@@ -116,6 +116,19 @@ export function workStateLabel(
   // Whatever is sold where, Steam alone asks the phone.
   if (code === 'AWAITING_CONFIRMATION') return entry;
   return { ...entry, label: entry.label.replace('Steam', VENUE_NAME[venue ?? 'steam']) };
+}
+
+/** These go out within seconds. */
+const FEW_AHEAD = 5;
+
+/** How many changes Steam is asked for before a queued one that waits for nothing else. */
+export function placePhrase({
+  ahead = 0,
+  reason,
+  retryCause,
+}: Pick<WorkRow, 'ahead' | 'reason' | 'retryCause'>): string | null {
+  const isNext = reason !== null || retryCause || ahead < FEW_AHEAD;
+  return isNext ? null : `${formatCount(ahead)} before it`;
 }
 
 /** "1:05"; the minutes are never folded into hours. */
