@@ -36,13 +36,22 @@ function draw(names: string[], props: Partial<DeskProps> = {}): string {
 }
 
 test('all accounts together show the worst of their connections', () => {
-  const first = (markup: string) => /meta"><i class="dot" data-tone="(\w+)"/.exec(markup)?.[1];
+  const first = (markup: string) => /<i class="dot" data-tone="(\w+)"/.exec(markup)?.[1];
   expect(first(draw([]))).toBe('live');
   expect(draw([])).toContain('0 accounts');
   const dropped = steamConnection('b', { phase: 'DISCONNECTED' });
   expect(first(draw(['a', 'b'], { connections: [steamConnection('a'), dropped] }))).toBe('partial');
   expect(first(draw(['a', 'b'], { connections: [dropped] }))).toBe('offline');
   expect(draw(['a', 'b', 'c', 'd', 'e'])).toContain('+2');
+});
+
+test.each([
+  [['a', 'b'], 'a signed out', 'Signed out: a'],
+  [['a', 'b', 'c'], '2 not connected', 'Signed out: a and b'],
+])('of the accounts %j the tab of all says "%s"', (names, words, title) => {
+  const markup = draw(names, { connections: names.slice(-1).map((name) => steamConnection(name)) });
+  expect(markup).toContain(`title="${title}"`);
+  expect(markup).toContain(`${words}</span>`);
 });
 
 test('an account that waits for its turn at a start is not told as signed out', () => {
