@@ -14,7 +14,7 @@ import { grouped } from '../../lib/grouped.ts';
 import { formatAmount } from '../../lib/money/format.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { formatRelative } from '../../lib/time/format.ts';
-import { plural } from '../../lib/words/text.ts';
+import { listed, plural } from '../../lib/words/text.ts';
 import { Alert, Unanswered } from '../unanswered.tsx';
 import type { OwedRow, WaitingState } from './use-waiting.ts';
 import {
@@ -51,9 +51,7 @@ export function WaitingList(props: WaitingListProps) {
   const toSignIn = connections
     .filter(({ steam }) => steam.kind !== 'authenticated')
     .filter(({ accountId }) => rows.some((row) => isSaleOf(row, accountId)))
-    .map(
-      ({ accountId }) => `Sign ${ownerName({ accountId }, accounts)} in to Steam to deliver here.`,
-    );
+    .map((connection) => ownerName(connection, accounts));
   const floor = floorSentence(coverage, (walk) => ownerName(walk, accounts));
 
   // The list itself changes when the fresh walks send their notices.
@@ -71,7 +69,8 @@ export function WaitingList(props: WaitingListProps) {
       <Unanswered reading={reading} loading="Reading what waits on you…" />
       {rows.length > 0 && (
         <Notice tone="warn" title={waitingNoticeTitle(rows)}>
-          {[...waitingNotice(rows), ...toSignIn].join(' ')}
+          {waitingNotice(rows).join(' ')}
+          {toSignIn.length > 0 && ` Sign ${listed(toSignIn)} in to Steam to deliver here.`}
         </Notice>
       )}
       {rows.length === 0 && reading.kind === 'answered' && (
