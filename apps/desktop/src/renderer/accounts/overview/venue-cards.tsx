@@ -13,6 +13,7 @@ import { heldCounts } from '../../portfolio/held-counts.ts';
 import type { AccountState } from '../account-state.ts';
 import { standingView } from '../csfloat/standing.ts';
 import { hasKey, labelOf } from '../csfloat/status.ts';
+import { isUnread } from '../seen-count.ts';
 import { ConnectionBadge, connectionTone, listedCount } from '../steam/parts.tsx';
 
 interface VenueCardsProps {
@@ -23,6 +24,7 @@ interface VenueCardsProps {
 export function VenueCards({ account, onOpen }: VenueCardsProps) {
   const { holding, venue } = account;
   const age = freshness(holding?.wallet?.observedAt);
+  const held = holding ? heldCounts(holding.counts).total : 0;
   const { text, short = text, tone } = labelOf(venue);
   return (
     <div className="side-by-side">
@@ -38,8 +40,8 @@ export function VenueCards({ account, onOpen }: VenueCardsProps) {
           {holding?.wallet && <small>{age.label}</small>}
         </span>
         <Caption icon="package">
-          {holding
-            ? `${heldCounts(holding.counts).total.toLocaleString()} · ${plural(holding.counts.storageUnits, 'unit')}`
+          {holding && !isUnread(held, holding.inventory)
+            ? `${held.toLocaleString()} · ${plural(holding.counts.storageUnits, 'unit')}`
             : '—'}
         </Caption>
         <Caption icon="tag">{listedCount(holding)} listed</Caption>

@@ -8,6 +8,7 @@ import { freshness } from '../../lib/time/format.ts';
 import { plural } from '../../lib/words/text.ts';
 import { heldCounts } from '../../portfolio/held-counts.ts';
 import type { AccountPageProps } from '../account-state.ts';
+import { isUnread, seenCount } from '../seen-count.ts';
 import { HistoryPanel } from './history-panel.tsx';
 import { listedCount, SteamId } from './parts.tsx';
 import { SessionPanel } from './session-panel.tsx';
@@ -70,9 +71,9 @@ function LaunchPanel({ launch, onWrite }: LaunchPanelProps) {
 }
 
 function Figures({ holding }: { holding: AccountHoldings | undefined }) {
-  const { wallet, lacksWallet, currency, counts } = holding ?? {};
+  const { wallet, lacksWallet, currency, counts, inventory, market } = holding ?? {};
   const held = counts && heldCounts(counts);
-  const count = (value = 0) => value.toLocaleString();
+  const units = counts?.storageUnits ?? 0;
   return (
     <Panel className="figures">
       <Metric
@@ -82,15 +83,19 @@ function Figures({ holding }: { holding: AccountHoldings | undefined }) {
         value={<AccountMoney cents={wallet?.balanceCents} currency={currency} />}
         note={lacksWallet ? 'none yet on Steam' : wallet && freshness(wallet.observedAt).label}
       />
-      <Metric icon="package" label="Inventory" value={count(held?.main)} />
+      <Metric icon="package" label="Inventory" value={seenCount(held?.main, inventory)} />
       <Metric
         icon="archive"
         label="Storage"
-        value={count(held?.crated)}
-        note={`in ${plural(counts?.storageUnits ?? 0, 'unit')}`}
+        value={seenCount(held?.crated, inventory)}
+        note={isUnread(units, inventory) ? 'not read yet' : `in ${plural(units, 'unit')}`}
       />
       <Metric icon="tag" label="Listed" value={listedCount(holding)} />
-      <Metric icon="receipt" label="Buy orders" value={count(counts?.buyOrdersActive)} />
+      <Metric
+        icon="receipt"
+        label="Buy orders"
+        value={seenCount(counts?.buyOrdersActive, market)}
+      />
     </Panel>
   );
 }

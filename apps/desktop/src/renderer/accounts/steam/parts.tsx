@@ -3,6 +3,7 @@ import { Button, CopyButton } from '../../kit/button.tsx';
 import { StatusBadge, type Tone } from '../../kit/marks.tsx';
 import type { AccountPageProps, AccountState } from '../account-state.ts';
 import { describeStanding } from '../connection.ts';
+import { seenCount } from '../seen-count.ts';
 
 // What the Steam page and the overview both show.
 
@@ -64,5 +65,6 @@ export function SteamId({ steamId64 }: { steamId64: string }) {
 
 export function listedCount(holding: AccountHoldings | undefined): string {
   if (!holding) return '—';
-  return (holding.counts.listingsActive + holding.counts.listingsOnHold).toLocaleString();
+  const { counts, market } = holding;
+  return seenCount(counts.listingsActive + counts.listingsOnHold, market);
 }
