@@ -48,6 +48,10 @@ export function sentCommandOf(command: {
   };
 }
 
+/** What the shell asks Steam for: a person looks at it, or nobody waits for it. */
+const shellsUrgency = z.enum(['shown', 'unasked']);
+export type ShellsUrgency = z.infer<typeof shellsUrgency>;
+
 const id = z.number();
 const TEN_MINUTES_MS = 600_000;
 
@@ -63,6 +67,8 @@ const messageToEngine = z.discriminatedUnion('kind', [
     /** The digest of the last answer to the same command, which need not be sent again. */
     known: z.string().optional(),
   }),
+  /** The shell wants to ask Steam for something itself. It is answered when it may. */
+  z.object({ kind: z.literal('steam-turn'), id, urgency: shellsUrgency }),
   z.object({ kind: z.literal('shutdown') }),
   z.object({
     kind: z.literal('vault-response'),

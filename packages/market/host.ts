@@ -10,6 +10,7 @@ import type {
 import { isTimeYet } from '#shared/instants.ts';
 import { restAfterRefusalsMs } from '#shared/venues/steam-web.ts';
 import type { HeldName } from './books/lanes.ts';
+import type { SteamTurn } from './books/line.ts';
 import { BookScheduler, type BookSchedulerEvent } from './books/scheduler.ts';
 import { type Clock, DAY_MS, HOUR_MS, isYoungerThan, MINUTE_MS } from './clock.ts';
 import { CURVE_FRESH_MS, type CurveFetchResult, CurveFill } from './curve-fill.ts';
@@ -35,6 +36,7 @@ const SNAPSHOT_USABLE_MS = 180 * MINUTE_MS;
 
 interface HostOptions extends ClientOptions {
   member: MemberAccess;
+  steamTurn: SteamTurn | undefined;
   /** The maker says that this member may not have curves. */
   onCurveForbidden(): void;
   /** Something that a window may show has changed: a book, a curve, the rates, the pace. */
@@ -67,7 +69,7 @@ export class MarketDataHost {
   #lastCovered = 0;
 
   constructor(userData: string, options: HostOptions) {
-    const { clock, log, member, onChange } = options;
+    const { clock, log, member, steamTurn, onChange } = options;
     this.#options = options;
     this.clock = clock;
     const store = openStore(join(userData, MARKET_DB_FILE), clock.now(), log);
@@ -87,7 +89,7 @@ export class MarketDataHost {
     this.source = source;
 
     const onEvent = (event: BookSchedulerEvent) => this.#hear(event);
-    this.#scheduler = new BookScheduler({ source, store, clock, onEvent });
+    this.#scheduler = new BookScheduler({ source, store, clock, steamTurn, onEvent });
     this.curves = new CurveFill({
       fetch: (name) => this.fetchCurve('steam', name),
       records: (names) => store.curveTimes('steam', names),
@@ -248,6 +250,7 @@ export class MarketDataHost {
     const restMs = count > 0 ? restAfterRefusalsMs(count) : 0;
     if (!isTimeYet(sinceMs, restMs, this.clock.now().getTime())) return stored;
     return this.#historyReads.once(name, async () => {
+      await this.#options.steamTurn?.('shown');
       const { parsed, status } = await this.source.history(name);
       const isRefused = status === 429 || status === 403;
       this.#historyRefusals = {

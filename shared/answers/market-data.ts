@@ -131,8 +131,8 @@ export interface BookSchedulerStatus {
   fillQueued: number;
   fillTotal: number;
   fillDone: number;
-  /** At the pace that Steam allows. 0 while a bulk of the trader's comes first, which may go on all day. */
-  fillMinutesLeft: number;
+  /** At the pace that Steam allows. None while what the accounts ask comes first, which may go on all day. */
+  fillMinutesLeft: number | null;
   lastLatencyMs: number | null;
   medianLatencyMs: number | null;
   baselineMs: number | null;

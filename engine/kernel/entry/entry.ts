@@ -9,6 +9,7 @@ import { errorText, outliveOversights } from '#shared/errors.ts';
 import type { FileLock } from '#shared/file-lock.ts';
 import { acquireRuntimeLock, runtimeLockPath } from '#shared/runtime-lock.ts';
 import { TradingEngine } from '../engine.ts';
+import { Errand, onErrand, URGENCY } from '../errand.ts';
 import type { Vault } from '../ports.ts';
 import { JsonAnswer } from '../router/from-record.ts';
 import { engineCommandRouter } from '../router/router.ts';
@@ -104,6 +105,10 @@ class EngineRuntime {
     if (database.listAccounts().length > 0) loadLibrariesAhead().catch(() => {});
     this.channel.handle('request', ({ id, command, known }) => {
       void this.answer(id, () => route(command, known));
+    });
+    const { line } = engine.context.governors.steamRests;
+    this.channel.handle('steam-turn', ({ id, urgency }) => {
+      void this.answer(id, () => onErrand(new Errand(URGENCY[urgency]), () => line.turn()));
     });
   }
 

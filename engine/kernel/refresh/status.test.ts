@@ -45,7 +45,7 @@ async function openSeller() {
   };
 }
 
-test('a bulk needs what Steam lets this computer ask, but not while it is turned away for long', async () => {
+test('a bulk needs what Steam lets this computer ask, but not while it is turned away', async () => {
   const { rig, list, needsSteam } = await openSeller();
   await list(0, 1);
   expect(await needsSteam()).toBe(false);
@@ -54,8 +54,6 @@ test('a bulk needs what Steam lets this computer ask, but not while it is turned
   expect(await needsSteam()).toBe(true);
   rig.world.steamSites.shutOut('market-sell', 60 * MINUTE);
   await rig.clock.forward(5 * MINUTE);
-  expect(await needsSteam()).toBe(true);
-  await rig.clock.forward(15 * MINUTE);
   expect(await needsSteam()).toBe(false);
 });
 

@@ -17,13 +17,12 @@ const ASKED_OF_STEAM: Readonly<Record<string, ChangeKind | undefined>> = {
 };
 /** Steam has room for them and for all else that is asked. */
 const FEW_ITEMS = 5;
-const LONG_REST_MS = 10 * 60_000;
 
 /** Reading the venues now, and how the engine keeps its accounts current. */
 export function refreshHandlers(
   services: Pick<Services, 'reads' | 'csfloatAccount' | 'sessions' | 'commands'>,
   person: PersonReads,
-  { database, governors, ports }: Pick<EngineContext, 'database' | 'governors' | 'ports'>,
+  { database, governors }: Pick<EngineContext, 'database' | 'governors'>,
 ) {
   const { reads, csfloatAccount, sessions, commands } = services;
   const readBook = async (accountId: string, surface: Surface) => {
@@ -61,12 +60,11 @@ export function refreshHandlers(
       if (next !== undefined && reads.keptCurrent().includes(next)) yield next;
     }
   }
-  /** In a short rest what was sent is looked for. But Steam may turn a bulk away for hours. */
+  /** Not while Steam turns it away, which may last for hours. */
   const isBulkOnSteam = (commandId: string) => {
     const asked = ASKED_OF_STEAM[database.command(commandId)?.kind ?? ''];
     if (asked === undefined || countMembers(database, commandId) <= FEW_ITEMS) return false;
-    const restsUntilMs = governors.steamRests.kindRestsUntilMs(asked) ?? 0;
-    return restsUntilMs - ports.clock.now().getTime() < LONG_REST_MS;
+    return governors.steamRests.kindRestsUntilMs(asked) === null;
   };
 
   return {

@@ -23,8 +23,8 @@ export interface HeldName {
 
 export interface NextRead {
   name: string;
-  /** A view waits for it; it is missing; it is held and getting old. */
-  lane: 'demand' | 'fill' | 'trickle';
+  /** A view waits for it; a person's rows do; it is missing; it is held and getting old. */
+  lane: 'demand' | 'awaited' | 'fill' | 'trickle';
 }
 
 /** Which order book is to be read next. When, is the scheduler's matter. */
@@ -172,7 +172,7 @@ export class Lanes {
       demanded === undefined ? null : { name: demanded, lane: 'demand' };
     const [awaited] = isLookedAt(this.#awaitedAtMs) ? this.#awaited : [];
     if (awaited !== undefined && (!look || this.#mayWait(look.name, nowMs))) {
-      return { name: awaited, lane: 'fill' };
+      return { name: awaited, lane: 'awaited' };
     }
     if (onlyForViews || (look && !(this.isTurnOfRest && this.#asked.has(look.name)))) return look;
     const missing = this.#fillPending.at(-1);
@@ -185,8 +185,12 @@ export class Lanes {
 
   /** Whoever looks at it has a book to go by, and had no turn taken from him just before. */
   #mayWait(name: string, nowMs: number): boolean {
-    const hasBook = this.#asked.has(name) || this.#ageMs(name, nowMs) < trickleAfterMs;
-    return hasBook && this.#awaitedInARow < AWAITED_BEFORE_LOOK;
+    return this.hasBook(name, nowMs) && this.#awaitedInARow < AWAITED_BEFORE_LOOK;
+  }
+
+  /** There is one to go by until the next. */
+  hasBook(name: string, nowMs: number): boolean {
+    return this.#asked.has(name) || this.#ageMs(name, nowMs) < trickleAfterMs;
   }
 
   /** What nobody looks at has waited long enough. */

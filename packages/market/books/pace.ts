@@ -4,8 +4,8 @@ import { HOUR_MS, MINUTE_MS } from '../clock.ts';
 /** Others report that Steam refuses above fifty. */
 const MOST_IN_A_MINUTE = 50;
 const FIRST_IN_A_MINUTE = 36;
-/** Steam counts them together with what a bulk of the accounts asks. */
-const SHARE_BESIDE_BULK = 1 / 3;
+/** Steam counts them together with what the accounts ask. */
+const SHARE_BESIDE_ACCOUNTS = 1 / 3;
 
 /** What Steam has taught, as it is kept over a restart. */
 export interface LearnedPace {
@@ -51,15 +51,18 @@ export class Pace {
 
   /**
    * When the next read may begin. The first ones of a minute may follow each other quickly, and the
-   * rest are spread over what is left of it, so that whoever looks at something new finds room.
+   * rest are spread over what is left of it, so that whoever looks at something new finds room. Beside
+   * accounts there are fewer, and nobody pays for those before.
    */
-  nextAtMs(isForView: boolean, isBesideBulk: boolean, nowMs: number): number {
-    const inAMinute = Math.ceil(this.inAMinute * (isBesideBulk ? SHARE_BESIDE_BULK : 1));
+  nextAtMs(isForView: boolean, besideAccountsSinceMs: number | null, nowMs: number): number {
+    const share = besideAccountsSinceMs === null ? 1 : SHARE_BESIDE_ACCOUNTS;
+    const inAMinute = Math.ceil(this.inAMinute * share);
     this.#begunMs = this.#begunMs.filter((atMs) => !isTimeYet(atMs, MINUTE_MS, nowMs));
-    const count = this.#begunMs.length;
-    const last = this.#begunMs.at(-1);
+    const begunMs = this.#begunMs.filter((atMs) => atMs >= (besideAccountsSinceMs ?? atMs));
+    const count = begunMs.length;
+    const last = begunMs.at(-1);
     // The one that has to leave the minute before there is room again.
-    const first = this.#begunMs[Math.max(0, count - inAMinute)];
+    const first = begunMs[Math.max(0, count - inAMinute)];
     const quickly = inAMinute * (isForView ? 2 / 3 : 1 / 3);
     if (first === undefined || last === undefined || count < quickly) return nowMs;
     const left = Math.max(1, inAMinute - count);

@@ -5,9 +5,14 @@ import { MarketOracle, MarketOracleSource } from '../source/oracle.ts';
 import { MarketStore } from '../store/store.ts';
 import { bookOf } from '../testing.ts';
 import { LatencyGovernor } from './governor.ts';
+import type { SteamTurn } from './line.ts';
 import { BookScheduler, type BookSchedulerEvent } from './scheduler.ts';
 
-function openScheduler(store = MarketStore.memory(), clock = new ManualClock()) {
+function openScheduler(
+  store = MarketStore.memory(),
+  clock = new ManualClock(),
+  steamTurn?: SteamTurn,
+) {
   const oracle = new MarketOracle({});
   const market = new MarketOracleSource(oracle);
   const startMs = clock.now().getTime();
@@ -23,6 +28,7 @@ function openScheduler(store = MarketStore.memory(), clock = new ManualClock()) 
     source: { book },
     store,
     clock,
+    steamTurn,
     onEvent: (event) => events.push(event),
   });
   return {
@@ -505,10 +511,59 @@ test('beside a bulk, books are read only for views that are still there, and few
   await readIn(20);
   expect(await readIn(5 * 60)).toEqual([]);
   expect(await readIn(10, ['opened'])).toEqual(['opened']);
-  expect(scheduler.status().fillMinutesLeft).toBe(0);
+  expect(scheduler.status().fillMinutesLeft).toBeNull();
   await clock.forward(5 * MINUTE_MS);
   expect(reads.at(-1)?.name).toMatch(/^n/);
   expect(scheduler.status().fillMinutesLeft).toBeGreaterThan(0);
+});
+
+test('while others fill the line to Steam, only looks at something new go before them', async () => {
+  const clock = new ManualClock();
+  let isFull = true;
+  const asked: string[] = [];
+  const { scheduler, hold, run, names, reads } = openScheduler(
+    undefined,
+    clock,
+    async (urgency) => {
+      asked.push(urgency);
+      while (isFull && urgency === 'unasked') await clock.sleep(500);
+    },
+  );
+  hold(many(100));
+  void run();
+  await clock.forward(1000);
+  scheduler.demand(['new']);
+  await clock.forward(1000);
+  expect([names(), asked]).toEqual(['new', ['unasked', 'shown']]);
+  expect(scheduler.status().fillMinutesLeft).toBe(3);
+
+  await clock.forward(10_000);
+  expect(scheduler.status().fillMinutesLeft).toBeNull();
+  for (let seconds = 0; seconds < 60; seconds += 5) {
+    scheduler.demand(['new', 'another']);
+    await clock.forward(5000);
+  }
+  // Who watches a book sees it renewed, though seldom.
+  expect(reads.filter(({ name }) => name === 'new').length).toBeGreaterThan(3);
+  expect(reads.length).toBeLessThan(15);
+
+  isFull = false;
+  await clock.forward(MINUTE_MS);
+  expect(scheduler.status().fillMinutesLeft).toBeLessThan(3);
+  expect(scheduler.status().fillDone).toBeGreaterThan(20);
+});
+
+test('how long a read waits in the line says nothing about how fast Steam answers', async () => {
+  const clock = new ManualClock();
+  let waitMs = 0;
+  const { scheduler, hold, run, told } = openScheduler(undefined, clock, () => clock.sleep(waitMs));
+  hold(many(100));
+  void run();
+  await clock.forward(10_000);
+  waitMs = 4000;
+  await clock.forward(2 * MINUTE_MS);
+  expect([told('rate'), scheduler.status().paused]).toEqual([[], false]);
+  expect(scheduler.status().fillDone).toBeGreaterThan(30);
 });
 
 test('a refusal halves the pace, also for the next run, and an hour without one doubles it', async () => {

@@ -206,6 +206,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     fetches,
     member,
     invoke: (command) => engineHost.invoke(command),
+    steamTurn: (urgency) => engineHost.steamTurn(urgency),
     announce: () => notices.announceMarket(),
     priceThread: join(options.built, 'price-thread.js'),
   });

@@ -2,7 +2,7 @@ import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
 import type { EngineConnection } from '#shared/answers/settings.ts';
 import type { EngineAnswerTo } from '#shared/answers/table.ts';
 import type { CommandOf, RuntimeCommand } from '#shared/commands/types.ts';
-import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
+import type { PurgeRequest, PurgeResult, ShellsUrgency } from '#shared/engine-process.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import type { Send } from '../fetches/fetches.ts';
 import type { SettingsStore } from '../settings/store.ts';
@@ -84,6 +84,11 @@ export class EngineHost {
     if (this.#starting) await this.#starting;
     const engine = this.#remote ?? this.#running();
     return (await engine.invoke(command)) as EngineAnswerTo<Command['type']>;
+  }
+
+  /** Ends when the shell may ask Steam for something. A remote engine's Steam counts another address. */
+  async steamTurn(urgency: ShellsUrgency): Promise<void> {
+    await this.#local?.steamTurn(urgency);
   }
 
   status(): EngineHostStatus {

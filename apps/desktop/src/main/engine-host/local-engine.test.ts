@@ -97,6 +97,24 @@ test('answers reach their callers in any order, with null and nothing kept apart
   await starting;
 });
 
+test('a request of the shell for Steam waits for its turn, and for no engine that has ended', async () => {
+  const engine = engineThat(`
+    on['steam-turn'] = ({ id, urgency }) => {
+      log(urgency);
+      if (urgency === 'shown') post({ kind: 'response', id, ok: true, text: 'true' });
+      else process.exit(7);
+    };
+    setTimeout(() => { log('ready'); post({ kind: 'ready' }); }, 100);
+  `);
+  await engine.steamTurn('shown');
+  void engine.start().catch(() => {});
+  await engine.steamTurn('shown');
+  await engine.steamTurn('unasked');
+  expect(logged().filter((line) => line !== 'ready')).toEqual(['shown', 'unasked']);
+  expect(engine.running).toBe(false);
+  await engine.steamTurn('unasked');
+});
+
 test('open work that has not changed is the same object, and is not sent again', async () => {
   const engine = engineThat(`
     let sent = 0;

@@ -10,6 +10,7 @@ import type {
   MessageToShell,
   PurgeRequest,
   PurgeResult,
+  ShellsUrgency,
 } from '#shared/engine-process.ts';
 import { purgeSwitch, RESCUE_SWITCH, sentCommandOf } from '#shared/engine-process.ts';
 import { errorText } from '#shared/errors.ts';
@@ -125,6 +126,12 @@ export class LocalEngine {
     return this.#call(command);
   }
 
+  /** Ends when the shell may ask Steam for something: at once where no engine does, or it has ended. */
+  async steamTurn(urgency: ShellsUrgency): Promise<void> {
+    while (this.#held) await this.#held.until;
+    await this.#post((id) => ({ kind: 'steam-turn', id, urgency })).catch(() => {});
+  }
+
   /** Restarts the engine so that it clears the account before it does anything else. */
   async restartWithPurge(purge: PurgeRequest): Promise<PurgeResult> {
     if (this.#replacing) throw new Error(`${this.#replacing} Try again in a moment.`);
@@ -162,13 +169,17 @@ export class LocalEngine {
     return value;
   }
 
-  async #ask(command: RuntimeCommand, known?: string): Promise<Answer> {
+  #ask(command: RuntimeCommand, known?: string): Promise<Answer> {
+    return this.#post((id) => ({ kind: 'request', id, command: sentCommandOf(command), known }));
+  }
+
+  async #post(messageOf: (id: number) => MessageToEngine): Promise<Answer> {
     const run = this.#run;
     if (run === undefined) throw new Error(this.#failure ?? `${ENGINE} is not running`);
     this.#sequence += 1;
     const id = this.#sequence;
     return new Promise((resolve, reject) => {
-      run.process.post({ kind: 'request', id, command: sentCommandOf(command), known });
+      run.process.post(messageOf(id));
       this.#pending.set(id, { resolve, reject });
     });
   }

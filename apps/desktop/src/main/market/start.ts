@@ -1,4 +1,5 @@
 import { AccountBooks } from '#market/account-books.ts';
+import type { SteamTurn } from '#market/books/line.ts';
 import { type Clock, wallClock } from '#market/clock.ts';
 import { MarketDataHost } from '#market/host.ts';
 import type { MemberAccess } from '#market/member.ts';
@@ -20,6 +21,7 @@ interface MarketStart {
   fetches: Pick<ShellFetches, 'marketFetch' | 'memberFetch'>;
   member: MemberAccount;
   invoke: AskEngine;
+  steamTurn?: SteamTurn;
   /** Tells the window that prices may have changed. */
   announce(): void;
   clock?: Clock;
@@ -42,6 +44,7 @@ export function startMarket(start: MarketStart): Market {
   const host = new MarketDataHost(start.userData, {
     fetch: fetches.marketFetch,
     memberFetch: fetches.memberFetch,
+    steamTurn: start.steamTurn,
     userAgent: userAgent(),
     member,
     onCurveForbidden: () => member.verify(),

@@ -219,6 +219,16 @@ test.each<[PortfolioValuation['fill'], object, PortfolioValuation['prices'], str
     ],
   ],
   [
+    'filling',
+    { fillDone: 26, fillTotal: 502, fillMinutesLeft: null },
+    null,
+    [
+      "reading 26 of 502 kinds · your accounts' work comes first",
+      '26 / 502',
+      "Pricing 26 of 502 kinds · your accounts' work comes first",
+    ],
+  ],
+  [
     'stopped',
     { fillTotal: 9, stoppedUntil: NOON },
     null,

@@ -31,6 +31,7 @@ export function kindsOf(done: number, total: number): string {
 
 /** Steam lets a computer read only so many books in a minute. */
 function timeLeft({ fillMinutesLeft }: BookSchedulerStatus): string {
+  if (fillMinutesLeft === null) return " · your accounts' work comes first";
   return fillMinutesLeft > 1 ? ` · about ${fillMinutesLeft} minutes left` : '';
 }
 
