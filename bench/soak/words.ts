@@ -2,7 +2,7 @@ import { unreadOrders } from '#engine/db/orders/unread.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
 import type { CommandTally, OpenWorkRow, WaitingRow } from '#shared/answers/work.ts';
-import type { Area } from './area.ts';
+import type { Area, Table } from './area.ts';
 
 const HOUR_MS = 60 * 60_000;
 const LONGEST_SENT_MS = 24 * HOUR_MS;
@@ -43,7 +43,12 @@ const wordsOf = ({ accountId, kind, id, receiveCents }: Asked) =>
 
 /** What the desk says of its work is held against what the venues know. */
 class WordsJudge {
-  private readonly endedBadly = new Map<string, { told: string; actionKind: string | null }>();
+  private readonly endedBadly = new Map<
+    string,
+    { told: string; actionKind: string | null; askedBefore: number }
+  >();
+  /** How much had been asked for by the last look. */
+  private askedBefore = 0;
   /** What the desk and a venue see differently, and how often the desk had looked by then. */
   private differences = new Map<string, number>();
   /** Since when a row reads as sent. Its own time is older where it had waited for a phone before. */
@@ -55,6 +60,7 @@ class WordsJudge {
   constructor(
     private readonly rig: EngineRig,
     private readonly tell: (sentence: string) => void,
+    private readonly asked: Table['asked'],
   ) {}
 
   async look(): Promise<void> {
@@ -74,13 +80,13 @@ class WordsJudge {
     this.found.add(sentence);
   }
 
-  /** What was called failed, stopped or refused never goes out. */
+  /** What was called failed, stopped or refused never goes out, unless somebody has pressed for it again. */
   private judgeEnds(rows: readonly OpenWorkRow[]): void {
     const { raw } = this.rig.database;
     for (const sent of raw.prepare<[number], Sent>(SENT_SINCE).all(this.lastSent)) {
       this.lastSent = sent.number;
       const end = this.endedBadly.get(memberKey(sent));
-      if (end?.actionKind === sent.kind) {
+      if (end?.actionKind === sent.kind && !this.isPressedAgain(sent, end.askedBefore)) {
         this.fault(`${sent.kind} of ${memberKey(sent)} went out after it was told as ${end.told}`);
       }
     }
@@ -88,9 +94,23 @@ class WordsJudge {
       const key = memberKey(row);
       if (ENDED_BADLY.includes(row.memberState)) {
         const { actionKind } = row;
-        this.endedBadly.set(key, { told: `${row.memberState}: ${row.reason}`, actionKind });
+        const { askedBefore } = this;
+        const told = `${row.memberState}: ${row.reason}`;
+        this.endedBadly.set(key, { told, actionKind, askedBefore });
       }
     }
+    this.askedBefore = this.asked.length;
+  }
+
+  /** Each press for a sale asks anew, also for what had failed. */
+  private isPressedAgain({ accountId, commandId }: Sent, askedBefore: number): boolean {
+    return this.asked
+      .slice(askedBefore)
+      .some(
+        (press) =>
+          (press.type === 'csfloat.deliveryRefresh' && press.operationId === commandId) ||
+          (press.type === 'csfloat.deliverMany' && press.accountId === accountId),
+      );
   }
 
   private judgeCounts({ commandId, total, leftOut: _, ...counts }: CommandTally): void {
@@ -165,8 +185,8 @@ class WordsJudge {
   }
 }
 
-export const words: Area = ({ rig, fault }) => {
-  const judge = new WordsJudge(rig, fault);
+export const words: Area = ({ rig, fault, asked }) => {
+  const judge = new WordsJudge(rig, fault, asked);
   const judgeHourly = async () => {
     for (;;) {
       await rig.clock.sleep(HOUR_MS);
