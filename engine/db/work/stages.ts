@@ -82,14 +82,19 @@ const HOP_LAGS = sql`(
   action.state <> 'READY' AND hop.state <> IIF(action.state = 'RUNNING', 'SENT', action.state)
 )`;
 
-// The first sends of an admitted command belong to its dispatch.
-const CAN_ACT = sql`
-  CASE WHEN action.id IS NULL THEN NOT EXISTS (
+/** Whether all that its item goes through before a `hop` is done. */
+export const isHopReachedSql = sql`
+  NOT EXISTS (
     SELECT 1 FROM work_step AS earlier INDEXED BY work_step_account_local
     WHERE earlier.account_id = hop.account_id AND earlier.local_id = hop.local_id
       AND earlier.command_id = hop.command_id AND earlier.ordinal < hop.ordinal
       AND earlier.state <> 'DONE'
   )
+`;
+
+// The first sends of an admitted command belong to its dispatch.
+const CAN_ACT = sql`
+  CASE WHEN action.id IS NULL THEN ${isHopReachedSql}
   ELSE ${NOT_APPLIED} OR ${HOP_LAGS}
     OR (action.state = 'READY' AND action.resolution IS NULL AND command.state <> 'ADMITTED')
     OR (hop.kind = 'EDIT_PRICE' AND action.resolution IS 'AWAITING_CONFIRMATION')

@@ -3,6 +3,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { isAtPhoneLimit } from '#engine/db/orders/phone-limit.ts';
 import { sql } from '#engine/db/sql.ts';
 import { FEW_ITEMS } from '#engine/db/work/members.ts';
+import { isHopReachedSql } from '#engine/db/work/stages.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
 
 // Whoever has just had his turn is the last.
@@ -21,10 +22,10 @@ const PLACES = sql`
         PARTITION BY hop.account_id, hop.command_id ORDER BY hop.state = 'RETRYING', hop.local_id
       ) AS nth
     FROM work_step AS hop INDEXED BY work_step_account_state
-    CROSS JOIN action ON action.id = hop.action_id
+    LEFT JOIN action ON action.id = hop.action_id
     WHERE hop.account_id IN (SELECT value FROM json_each(@accounts))
-      AND hop.state IN ('QUEUED', 'RETRYING') AND action.state = 'READY'
-      AND hop.kind IN ('LIST', 'DELIST', 'EDIT_PRICE')
+      AND hop.state IN ('QUEUED', 'RETRYING') AND hop.kind IN ('LIST', 'DELIST', 'EDIT_PRICE')
+      AND IIF(action.id IS NULL, ${isHopReachedSql}, action.state = 'READY')
   ), of_bulk AS (
     SELECT *, ROW_NUMBER() OVER (PARTITION BY account_id ORDER BY nth, command_id) AS turn
     FROM unsent

@@ -420,11 +420,20 @@ describe('what waits for its turn at Steam', () => {
   test('a bulk takes turns with those of other accounts, and is passed by what is asked of a few', () => {
     unsent('bulk', 'a0', 'a1', 'a2', 'a3', 'a4', 'b1', 'b2');
     unsent('press', 'a9');
+    // Taken off the market first, each has only one of its two changes before the others.
+    for (const [localId, state] of [
+      ['a5', 'QUEUED'],
+      ['a6', 'DONE'],
+    ] as const) {
+      member('bulk', localId);
+      hop('bulk', 'DELIST', { local_id: localId, state });
+      hop('bulk', 'LIST', { local_id: localId, ordinal: 1 });
+    }
     const stateOf = (id: string, state: string) =>
       record.raw.prepare('UPDATE work_step SET state = ? WHERE local_id = ?').run(state, id);
     stateOf('a0', 'AWAITING_OBSERVATION');
     stateOf('a1', 'RETRYING');
-    const places = { b1: undefined, a2: 1, b2: 2, a3: 3, a4: 4 };
+    const places = { b1: undefined, a2: 1, b2: 2, a3: 3, a4: 4, a5: 5, a6: 6 };
     expect(told('ahead')).toEqual({ ...places, a0: undefined, a1: undefined, a9: undefined });
   });
 
