@@ -78,7 +78,12 @@ class BulkRun {
   async play(): Promise<Omit<BulkReport, 'leastSeconds'>> {
     const { rig, faults, items } = this;
     // What Steam puts off and is asked again would hide a listing that is asked for twice.
-    for (const name of ACCOUNTS) rig.world.market.account(name).isGoodDay = true;
+    for (const name of ACCOUNTS) {
+      const account = rig.world.market.account(name);
+      account.isGoodDay = true;
+      // Where the last look comes just before the phone confirms, the next one comes minutes later.
+      account.confirms.listings = this.killsAfter.length > 0;
+    }
     rig.world.steamSites.limit(MARKET_CHANGES, Number.POSITIVE_INFINITY);
     const sold = rig.world.web.watch('market-sell');
     await this.signIn();
