@@ -61,7 +61,7 @@ const plays: Record<string, (desk: Desk) => Promise<Figure[]>> = {
   },
   async 'wake up'(desk) {
     connect(desk);
-    await desk.rig.clock.forward(HOUR_MS);
+    await desk.rig.clock.forward(20 * MINUTE_MS);
     await desk.rig.closeLid(NIGHT_MS);
     void desk.rig.send({ type: 'refresh.resume' });
     return looks(desk);
@@ -224,7 +224,7 @@ async function evening(desk: Desk, bulk: number): Promise<Figure[]> {
   const { market } = rig.world;
   if (forSale < SPARE) throw new Error(`Presses need ${SPARE} items for sale on each account.`);
   connect(desk);
-  await rig.clock.forward(HOUR_MS);
+  await rig.clock.forward(20 * MINUTE_MS);
   if (bulk > 0) {
     const pieces = Array.from({ length: bulk }, (_, nth) => {
       const index = nth % accountIds.length;
