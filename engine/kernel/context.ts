@@ -56,8 +56,8 @@ export interface ReadsFacade {
   need(accountId: string, need: ReadNeed, signal?: AbortSignal): Promise<ReadResult>;
   /** Asks without waiting for the answer. */
   want(accountId: string, need: ReadNeed): void;
-  /** Ends when every surface was read lately enough, or could not be read. */
-  ensureFresh(accountId: string, surfaces: Surface[], priority?: ReadPriority): Promise<void>;
+  /** Has every surface read lately enough. False where a look was not whole, and may be next time. */
+  ensureFresh(accountId: string, surfaces: Surface[], priority?: ReadPriority): Promise<boolean>;
   status(accountId: string): ScopeStatus[];
 }
 

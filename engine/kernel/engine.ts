@@ -69,11 +69,13 @@ export class TradingEngine {
     announce: (notice: ChangeNotice) => void,
     options: EngineOptions = {},
   ) {
-    if (!database.raw.memory) ports.steamRests.line.continueFrom(`${database.raw.name}.steam-line`);
+    const governors = new Governors(ports.clock, ports.steamRests);
+    const { steamRests } = governors;
+    if (!database.raw.memory) steamRests.line.continueFrom(`${database.raw.name}.steam-line`);
     const context = {
       database,
       ports,
-      governors: new Governors(ports.clock, ports.steamRests),
+      governors,
       locks: new KeyedLocks(),
       signals: new SignalBus(),
       writes: new SureWrites(database, ports.clock, () => this.takeUpAgain()),
@@ -189,9 +191,13 @@ export class TradingEngine {
       convergenceService,
     };
     context.signals.subscribe((signal) => drivers.hear(signal));
+    steamRests.onOpened = () => {
+      reads.goOnAfterRest();
+      this.takeUpAgain();
+    };
   }
 
-  /** For a while nothing could be written, and whoever had to write has given up. */
+  /** For a while nothing could be written, or Steam turned all away, and whoever had to go on has given up. */
   private takeUpAgain(): void {
     for (const { id } of this.context.database.listAccounts()) {
       if (!this.services.sessions.supervises(id)) continue;

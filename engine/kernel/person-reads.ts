@@ -30,7 +30,9 @@ export class PersonReads {
   }
 
   async ensureFresh(accountId: string, surfaces: Surface[]): Promise<void> {
-    await this.reads.ensureFresh(accountId, surfaces, 'person');
+    await this.context.governors.steamRests.overRests(() =>
+      this.reads.ensureFresh(accountId, surfaces, 'person'),
+    );
     await this.settler.settled(accountId);
   }
 

@@ -7,6 +7,7 @@ import { CircuitOpen } from '#engine/kernel/breaker.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { KeyedLocks } from '#engine/kernel/locks.ts';
 import { isSignedIn } from '#engine/kernel/signed-in.ts';
+import { SteamTurnedAway } from '#engine/kernel/steam-rests.ts';
 import type { TransferPlan } from '#shared/answers/transfers.ts';
 import { errorText } from '#shared/errors.ts';
 import { isGcConnected } from '../context.ts';
@@ -32,6 +33,12 @@ import {
 const MOST_ACCOUNTS = 32;
 const STOPPED = 'Stopped before sending';
 const STEAM_RESTS = 'Steam keeps failing, so the desk leaves it alone for half a minute';
+
+/** For what Steam only had no time for. All else is told to the person who asked. */
+function orRest(error: unknown): false {
+  if (error instanceof SteamTurnedAway) return false;
+  throw error;
+}
 
 interface TransferRequest {
   commandId: string;
@@ -71,20 +78,27 @@ export class TransferService {
   /** Reads all that a plan between these accounts goes by. */
   async refresh(destinationAccountId: string, accountIds: readonly string[]): Promise<void> {
     const { context } = this;
-    const { database, inventory, ports, reads, trades, now } = context;
+    const { database, governors, inventory, ports, reads, trades, now } = context;
+    const { steamRests } = governors;
     const all = [...new Set([destinationAccountId, ...accountIds])];
     const areOwned = database.knownAccountIds(all).length === all.length;
     if (all.length < 2 || all.length > MOST_ACCOUNTS || !areOwned) {
       throw new Error('Choose owned transfer accounts');
     }
-    await trades.syncTradeLink(destinationAccountId);
+    const ask = (question: () => Promise<void>) =>
+      steamRests.overRests(() => question().then(() => true, orRest));
+    await ask(() => trades.syncTradeLink(destinationAccountId));
     for (const accountId of all) {
       // The plan tells what could not be read.
       const read = (surface: Surface) =>
-        reads.need(accountId, {
-          ref: accountRef(surface),
-          startedAfter: now(),
-          priority: 'person',
+        steamRests.overRests(async () => {
+          const need = {
+            ref: accountRef(surface),
+            startedAfter: now(),
+            priority: 'person',
+          } as const;
+          const result = await reads.need(accountId, need);
+          return result.kind === 'observed' || result.reason !== 'incomplete';
         });
       const isSource = accountId !== destinationAccountId;
       const isOutOfReach = () => ports.gc.isOutOfReach(accountId);
@@ -96,7 +110,7 @@ export class TransferService {
       if (!isOutOfReach()) await read('gc-inventory');
       await read('steam-trade-offers');
       if (isSource || isOutOfReach()) await read('steam-trade-inventory');
-      if (isSource) await trades.syncHold(accountId, destinationAccountId);
+      if (isSource) await ask(() => trades.syncHold(accountId, destinationAccountId));
     }
     await this.advance();
   }

@@ -723,6 +723,14 @@ test.each(['between the press and the offer', 'while Steam wants no offers'])(
   },
 );
 
+test('an item goes to its buyer also where Steam had shut the door at the press', async () => {
+  const { rig, offers, press } = await accepted();
+  await rig.clock.forward(30 * MINUTE_MS);
+  rig.world.steamSites.shutOut('*', 10 * MINUTE_MS);
+  expect(await press()).toMatchObject({ state: 'RETRYING' });
+  await rig.until(() => offers().length === 1, 30 * MINUTE_MS);
+});
+
 test('an offer that the seller has just sent elsewhere keeps the desk from sending another', async () => {
   const { rig, trades, sends, press } = await accepted();
   await rig.clock.forward(MINUTE_MS);

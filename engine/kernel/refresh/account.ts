@@ -176,6 +176,14 @@ export class AccountReads {
     this.wake();
   }
 
+  goOnAfterRest(): void {
+    for (const scope of this.scopes.values()) {
+      const isTurnedAway = scope.transport === 'steam-web' && this.holds.of(scope)?.rateLimited;
+      if (isTurnedAway) this.holds.afterSuccess(scope);
+    }
+    this.wake();
+  }
+
   start(): void {
     if (this.kept) return;
     this.kept = true;

@@ -94,10 +94,12 @@ export function proofDueAt(
   waiting: readonly Pick<ProofDemand, 'startedAfter' | 'since'>[],
   latestStartedAt: string | undefined,
   nowMs: number,
+  /** When Steam last answered again: until then nothing could be proved. */
+  openedAtMs = 0,
 ): number {
   let dueAtMs = Number.POSITIVE_INFINITY;
   for (const { startedAfter, since } of waiting) {
-    const ageMs = nowMs - Date.parse(since);
+    const ageMs = nowMs - Math.max(Date.parse(since), openedAtMs);
     if (!(ageMs <= PROOF_WINDOW_MS)) continue;
     if (latestStartedAt === undefined || latestStartedAt < startedAfter) {
       // After the clock was set back that instant is still to come, and no read before it will do.

@@ -4,6 +4,7 @@ import type { Views } from '#engine/read/views.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import type { EngineContext } from '../context.ts';
+import { Errand, onErrand, URGENCY } from '../errand.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
@@ -41,7 +42,8 @@ export function listingHandlers(
     },
     'orders.close': ({ accountId, orderId, as }) =>
       marketService.history.close(accountId, orderId, as),
-    'steam.orderBook': ({ accountId, name }) => ports.market.getOrderBook(accountId, name),
+    'steam.orderBook': ({ accountId, name }) =>
+      onErrand(new Errand(URGENCY.shown), () => ports.market.getOrderBook(accountId, name)),
   } satisfies Handlers;
 }
 
