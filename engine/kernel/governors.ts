@@ -55,6 +55,7 @@ const readPollMaxSleepMs = 500;
 export class Governors {
   private readonly buckets = new Map<string, TokenBucket>();
   private readonly breakers = new Map<string, CircuitBreaker>();
+
   constructor(
     private readonly clock: Clock,
     readonly steamRests = new SteamRests(clock),

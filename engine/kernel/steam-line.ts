@@ -77,7 +77,7 @@ export class SteamLine {
     this.leftAtMs.pop();
   }
 
-  /** Something has left without a turn: Steam had led a request on. */
+  /** A request has left, be it without a turn. */
   note(): void {
     this.leftAtMs.push(this.nowMs());
     this.pace.tryTake();

@@ -14,15 +14,14 @@ export class TokenBucket {
     private readonly clock: Clock,
     private readonly capacity: number,
     private readonly refillPerSecond: number,
-    private readonly deepestDebt = capacity,
   ) {
     this.tokens = capacity;
     this.lastRefillMs = this.nowMs();
   }
 
-  has(tokens = 1): boolean {
+  has(): boolean {
     this.refill();
-    return this.tokens >= tokens;
+    return this.tokens >= 1;
   }
 
   tryTake(): boolean {
@@ -37,16 +36,16 @@ export class TokenBucket {
     }
   }
 
-  /** Charges a token even when there is none, down to the deepest debt. */
+  /** Charges a token even when there is none. */
   debit(): void {
     this.refill();
-    this.tokens = Math.max(this.tokens - 1, -this.deepestDebt);
+    this.tokens = Math.max(this.tokens - 1, -this.capacity);
   }
 
-  /** When the next token will be there, or so many. */
-  nextTokenAtMs(tokens = 1): number {
-    if (this.has(tokens)) return this.lastRefillMs;
-    return this.lastRefillMs + Math.ceil(((tokens - this.tokens) / this.refillPerSecond) * 1000);
+  /** When the next token will be there. */
+  nextTokenAtMs(): number {
+    if (this.has()) return this.lastRefillMs;
+    return this.lastRefillMs + Math.ceil(((1 - this.tokens) / this.refillPerSecond) * 1000);
   }
 
   private refill(): void {

@@ -251,6 +251,8 @@ export class SignedInWeb {
         turn.unanswered();
         throw error;
       });
+      // It was led on, and Steam counts that too.
+      if (response.url !== request.url) this.rests.line.note();
       if (!isTurnedAway(response)) {
         // With a 403 the Web API may mean the address as well as what was asked.
         if (isForCommunity || response.status !== 403) turn.answered();
