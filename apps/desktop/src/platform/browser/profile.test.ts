@@ -61,14 +61,28 @@ test.runIf(hasLock)(
   },
 );
 
-test.runIf(hasLock)('a browser that has outlived its desk is ended, even a deaf one', async () => {
+/** A deaf browser of that profile, to which the lock of ours leads. */
+async function startBrowser(usedProfile: string) {
   const listens = `process.on('SIGTERM', () => {}); net.createServer().listen('SingletonSocket', () => console.log())`;
-  const lastBrowser = spawn(process.execPath, ['-e', listens], { cwd: profile });
+  const args = ['-e', listens, '--', `--user-data-dir=${usedProfile}`];
+  const browser = spawn(process.execPath, args, { cwd: profile });
+  onTestFinished(() => void browser.kill('SIGKILL'));
+  await once(browser.stdout, 'data');
+  symlinkSync(`${hostname()}-${browser.pid}`, lock);
+  return browser;
+}
+
+test.runIf(hasLock)('a browser that has outlived its desk is ended, even a deaf one', async () => {
+  const lastBrowser = await startBrowser(profile);
   const ended = once(lastBrowser, 'exit');
-  await once(lastBrowser.stdout, 'data');
-  symlinkSync(`${hostname()}-${lastBrowser.pid}`, lock);
   expect(await prepare()).toBe(true);
   expect(await ended).toEqual([null, 'SIGKILL']);
+});
+
+test.runIf(hasLock)('a copy of a desk at work leaves the browser of that desk alone', async () => {
+  const othersBrowser = await startBrowser('/somewhere/else');
+  expect(await prepare()).toBe(false);
+  expect(othersBrowser.signalCode).toBeNull();
 });
 
 test.runIf(process.platform === 'linux')(
