@@ -2,6 +2,8 @@
 export interface EvidenceStamp {
   observedAt: string | null;
   settled: boolean;
+  /** This walk or one before it saw all. An engine host may not tell. */
+  everSettled?: boolean;
 }
 
 export interface HoldingsCounts {

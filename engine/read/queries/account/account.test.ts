@@ -85,6 +85,11 @@ describe('the holdings of an account', () => {
     });
   });
 
+  test('an account that was read once stays so when a later read fails', () => {
+    putObservation(record, 'anna', 'steam-market', { complete: 0, error: 'Steam is silent' });
+    expect(holdings().market).toMatchObject({ settled: false, everSettled: true });
+  });
+
   test('standing buy orders and reservations leave less of the wallet to commit', () => {
     putWallet({ balance_cents: 1 });
     putWallet();

@@ -10,7 +10,7 @@ import {
   commitmentCapCents,
 } from '#engine/db/orders/admission.ts';
 import { unendedSql } from '#engine/db/orders/orders.ts';
-import { latestObservation } from '#engine/db/reads/observations.ts';
+import { latestCompleteObservation, latestObservation } from '#engine/db/reads/observations.ts';
 import type { SteamBucket } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import { holdingOfferSql } from '#engine/db/trades/offers.ts';
@@ -129,8 +129,12 @@ function lacksWallet(record: RecordConnection, accountId: string): boolean {
 /** Only the list of storage units tells how much more there is than the inventory shows. */
 function inventoryStamp(record: RecordConnection, accountId: string): EvidenceStamp {
   const inventory = stampOf(record, accountId, 'gc-inventory');
-  const { settled } = stampOf(record, accountId, 'gc-storage-units');
-  return { ...inventory, settled: inventory.settled && settled };
+  const units = stampOf(record, accountId, 'gc-storage-units');
+  return {
+    ...inventory,
+    settled: inventory.settled && units.settled,
+    everSettled: inventory.everSettled && units.everSettled,
+  };
 }
 
 function stampOf(
@@ -139,7 +143,11 @@ function stampOf(
   surface: 'gc-inventory' | 'gc-storage-units' | 'steam-market',
 ): EvidenceStamp {
   const latest = latestObservation(record, accountId, surface);
-  return { observedAt: latest?.finished_at ?? null, settled: latest?.complete === 1 };
+  return {
+    observedAt: latest?.finished_at ?? null,
+    settled: latest?.complete === 1,
+    everSettled: latestCompleteObservation(record, accountId, surface) !== undefined,
+  };
 }
 
 /** The currency from before the wallet got another, where the money is still in that. */

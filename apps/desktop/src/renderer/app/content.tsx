@@ -1,4 +1,5 @@
 import { accountAction, describeStanding } from '../accounts/connection.ts';
+import { isUnread, seenCount } from '../accounts/seen-count.ts';
 import { InventoryView } from '../inventory/inventory-view.tsx';
 import { EMPTY_SELECTION, type InventorySelection } from '../inventory/selection.ts';
 import { Button } from '../kit/button.tsx';
@@ -246,17 +247,17 @@ interface AccountHoldingsProps {
 function AccountHoldings({ desk, state, accountId }: AccountHoldingsProps) {
   const row = state.holdings.find((candidate) => candidate.accountId === accountId);
   const held = row && heldCounts(row.counts);
-  const count = (value = 0) => value.toLocaleString();
+  const units = row?.counts.storageUnits ?? 0;
   return (
     <div className="metrics" data-one-line>
-      <Metric icon="package" label="In inventory" value={count(held?.main)} />
+      <Metric icon="package" label="In inventory" value={seenCount(held?.main, row?.inventory)} />
       <Metric
         icon="archive"
         label="In storage"
-        value={count(held?.crated)}
-        note={`in ${plural(row?.counts.storageUnits ?? 0, 'unit')}`}
+        value={seenCount(held?.crated, row?.inventory)}
+        note={isUnread(units, row?.inventory) ? 'not read yet' : `in ${plural(units, 'unit')}`}
       />
-      <Metric icon="tag" label="On the market" value={count(held?.listed)} />
+      <Metric icon="tag" label="On the market" value={seenCount(held?.listed, row?.market)} />
       <GameSession desk={desk} state={state} accountId={accountId} />
       <Metric
         icon="wallet"

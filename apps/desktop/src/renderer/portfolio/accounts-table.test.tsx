@@ -11,6 +11,7 @@ test.each<[string, EvidenceStamp, number, string]>([
   ['whose first read failed', { observedAt, settled: false }, 0, 'not read yet'],
   ['read half', { observedAt, settled: false }, 3, '3 listings'],
   ['without listings', { observedAt, settled: true }, 0, '0 listings'],
+  ['whose last read failed', { observedAt, settled: false, everSettled: true }, 0, '0 listings'],
 ])('the listings of an account %s', (_account, market, listingsActive, words) => {
   const markup = renderToStaticMarkup(
     <AccountsTable

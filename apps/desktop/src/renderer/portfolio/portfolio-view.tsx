@@ -1,6 +1,7 @@
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { PortfolioValuation, WalletFigure } from '#shared/answers/valuation.ts';
 import { CSFLOAT_CURRENCY, currencyById } from '#shared/money/currencies.ts';
+import { isUnread } from '../accounts/seen-count.ts';
 import { Button } from '../kit/button.tsx';
 import { formatAmount } from '../lib/money/format.ts';
 import { freshness } from '../lib/time/format.ts';
@@ -48,11 +49,10 @@ export function PortfolioView({ holdings, totals, now, ...props }: PortfolioView
       row.listedReceiveCents + row.onHoldReceiveCents + row.buyOrderOpenCents > 0,
   );
   // Nor are those of a market that nobody has looked at.
-  const isUnread =
-    holdings.every(({ market }) => market.observedAt === null) &&
-    counts.listingsActive + counts.buyOrdersActive === 0;
-  const marketHome = isUntold || isUnread ? null : steamHome;
-  const count = (told: string) => (isUnread ? 'not read yet' : told);
+  const seen = counts.listingsActive + counts.buyOrdersActive;
+  const isMarketUnread = holdings.every(({ market }) => isUnread(seen, market));
+  const marketHome = isUntold || isMarketUnread ? null : steamHome;
+  const count = (told: string) => (isMarketUnread ? 'not read yet' : told);
   // A wallet without a rate has no sum in the base currency, and holds money for orders all the same.
   const isReserved = valuation?.observed.some(({ reserved }) => reserved.cents !== 0);
   const [reserved, live, onHold] = [figure('reserved'), figure('listed'), figure('onHold')];

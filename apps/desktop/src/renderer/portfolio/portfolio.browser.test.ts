@@ -157,7 +157,8 @@ test('listings of an unread wallet are not worth zero, and no answer is no empty
 
 test('what nobody has read yet is not told as nothing', async () => {
   const unwalked = { observedAt: null, settled: false };
-  const changes = { currency: null, wallet: null, market: unwalked, inventory: unwalked };
+  const failed = { observedAt: new Date().toISOString(), settled: false };
+  const changes = { currency: null, wallet: null, market: failed, inventory: unwalked };
   const unread = holdings('reserve_01', changes);
   const shell = new StandIn(deskOf([accountEntry('reserve_01')], [unread]));
   const page = await stage.openWindow(shell);
