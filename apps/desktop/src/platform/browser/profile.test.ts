@@ -29,7 +29,7 @@ const prepare = () => prepareProfile(profile, new AbortController().signal);
 const hasLock = process.platform !== 'win32';
 
 test.runIf(hasLock)('a profile is free although the computer has a new name', async () => {
-  symlinkSync('old-name-1', lock);
+  symlinkSync('old-name-4194304999', lock);
   await prepare();
   expect(readdirSync(profile)).toEqual(['Default']);
 });
@@ -62,22 +62,28 @@ test.runIf(hasLock)(
 );
 
 /** A deaf browser of that profile, to which the lock of ours leads. */
-async function startBrowser(usedProfile: string) {
+async function startBrowser(usedProfile: string, computer = hostname()) {
   const listens = `process.on('SIGTERM', () => {}); net.createServer().listen('SingletonSocket', () => console.log())`;
   const args = ['-e', listens, '--', `--user-data-dir=${usedProfile}`];
   const browser = spawn(process.execPath, args, { cwd: profile });
   onTestFinished(() => void browser.kill('SIGKILL'));
   await once(browser.stdout, 'data');
-  symlinkSync(`${hostname()}-${browser.pid}`, lock);
+  symlinkSync(`${computer}-${browser.pid}`, lock);
   return browser;
 }
 
-test.runIf(hasLock)('a browser that has outlived its desk is ended, even a deaf one', async () => {
-  const lastBrowser = await startBrowser(profile);
-  const ended = once(lastBrowser, 'exit');
-  expect(await prepare()).toBe(true);
-  expect(await ended).toEqual([null, 'SIGKILL']);
-});
+test.runIf(hasLock).each([
+  ['this computer', hostname()],
+  ['a computer with another name by now', 'old-name'],
+])(
+  'a browser that has outlived its desk on %s is ended, even a deaf one',
+  async (_on, computer) => {
+    const lastBrowser = await startBrowser(profile, computer);
+    const ended = once(lastBrowser, 'exit');
+    expect(await prepare()).toBe(true);
+    expect(await ended).toEqual([null, 'SIGKILL']);
+  },
+);
 
 test.runIf(hasLock)('a copy of a desk at work leaves the browser of that desk alone', async () => {
   const othersBrowser = await startBrowser('/somewhere/else');

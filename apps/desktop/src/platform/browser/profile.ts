@@ -65,13 +65,14 @@ export function prepareProfile(
 
 /**
  * One desk at a time uses a profile, so the lock of a browser there is its last desk's. After a power
- * cut, on a computer that has another name meanwhile, a new one would ask the person what to do.
+ * cut, on a computer that has another name meanwhile, a new one would ask the person what to do. A Mac
+ * has one with each network, also while that browser still runs.
  */
 function isInUse(profile: string): boolean {
   if (process.platform === 'win32') return isHeld(join(profile, 'lockfile'));
   const { host, pid } = holderOf(profile);
-  if (host === hostname()) return processExists(pid);
-  rmSync(lockIn(profile), { force: true });
+  if (processExists(pid)) return true;
+  if (host !== hostname()) rmSync(lockIn(profile), { force: true });
   return false;
 }
 
