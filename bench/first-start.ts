@@ -183,7 +183,8 @@ async function interrupt(desk: ChildProcess): Promise<void> {
 async function withoutPackages(missing: RegExp, play: (registry: string) => Promise<void>) {
   const registry = execFileSync('npm', ['config', 'get', 'registry'], { encoding: 'utf8' }).trim();
   const server = createServer(({ url = '' }, answer) => {
-    if (missing.test(url)) answer.destroy();
+    // A line that is cut would take along what else npm asks for on it.
+    if (missing.test(url)) answer.writeHead(503).end();
     else answer.writeHead(302, { location: new URL(url.slice(1), registry).href }).end();
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
