@@ -62,7 +62,11 @@ export function TransferDetail({ acting }: TabProps) {
         </Caption>
       )}
       {check.kind === 'asking' && (
-        <Caption icon="hourglass">Checking both accounts with Steam…</Caption>
+        <Caption icon="hourglass">
+          {sources.length === 1
+            ? 'Checking both accounts with Steam…'
+            : `Checking ${sources.length + 1} accounts with Steam, one after another…`}
+        </Caption>
       )}
       {answer && <Obstacles acting={acting} check={answer} />}
       {plan && plan.leftOut.length > 0 && (
