@@ -131,7 +131,7 @@ export class AccountReads {
   }
 
   /** Of what the desk itself wants. What proves a change goes by turns with bulks, which need it too. */
-  private urgencyOf({ priority }: ReadNeed): number {
+  private urgencyOf({ priority }: Pick<ReadNeed, 'priority'>): number {
     const isOnlyOne = this.context.database.listAccounts().length === 1;
     if (this.tier === 'ACTIVE' || isOnlyOne) return URGENCY.shown;
     return priority === 'work' ? URGENCY.bulk : URGENCY.unasked;
@@ -271,8 +271,12 @@ export class AccountReads {
     for (const ref of this.scopeSet(demand)) {
       if (!this.kept && !isOfCsfloat(ref)) continue;
       const scope = this.scope(ref);
-      if (scope.needs.length > 0 || scope.walk) continue;
+      if (scope.walk) continue;
       const verdict = judge(ref);
+      if (scope.needs.length > 0) {
+        if (verdict.due && verdict.because === 'proof') this.hurryForProof(scope);
+        continue;
+      }
       const waitsUntilMs = verdict.due
         ? this.breaker(scope.name).resetsAtMs()
         : verdict.nextDueAtMs;
@@ -280,6 +284,15 @@ export class AccountReads {
       else if (this.isReadable(ref)) this.raise(scope, verdict.because === 'proof');
     }
     return nextDueAtMs;
+  }
+
+  /** What was wanted anyway would now prove a change. */
+  private hurryForProof(scope: ReadScope): void {
+    const urgency = this.urgencyOf({ priority: 'work' });
+    for (const entry of scope.needs) {
+      entry.urgency = Math.min(entry.urgency, urgency);
+      this.hurryLane(scope, entry);
+    }
   }
 
   private raise(scope: ReadScope, isProof: boolean): void {

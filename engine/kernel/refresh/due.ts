@@ -99,8 +99,8 @@ export function proofDueAt(
 ): number {
   let dueAtMs = Number.POSITIVE_INFINITY;
   for (const { startedAfter, since } of waiting) {
-    const ageMs = nowMs - Math.max(Date.parse(since), openedAtMs);
-    if (!(ageMs <= PROOF_WINDOW_MS)) continue;
+    const ageMs = nowMs - Date.parse(since);
+    if (!(Math.min(ageMs, nowMs - openedAtMs) <= PROOF_WINDOW_MS)) continue;
     if (latestStartedAt === undefined || latestStartedAt < startedAfter) {
       // After the clock was set back that instant is still to come, and no read before it will do.
       dueAtMs = Math.min(dueAtMs, Math.max(nowMs, Date.parse(startedAfter)));
