@@ -1,5 +1,6 @@
 import { STEAM_RESTS } from '#shared/answers/work.ts';
 import { isTimeYet } from '#shared/instants.ts';
+import type { ReadResult } from './context.ts';
 
 const minute = 60_000;
 
@@ -108,4 +109,10 @@ const keyOf = (accountId: string, name: string) => `${accountId}:${name}`;
 /** Whether a venue's words mean that it was asked too often. */
 export function isRateLimitText(text: string): boolean {
   return text.includes(STEAM_RESTS) || /\b429\b|rate.?limit/i.test(text);
+}
+
+/** Whether a read failed only since its venue had been asked too often. */
+export function wasTurnedAway(read: ReadResult | undefined): boolean {
+  const detail = read?.kind === 'refused' && read.reason === 'incomplete' ? read.detail : undefined;
+  return detail !== undefined && isRateLimitText(detail);
 }

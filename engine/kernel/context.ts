@@ -56,7 +56,7 @@ export interface ReadsFacade {
   need(accountId: string, need: ReadNeed, signal?: AbortSignal): Promise<ReadResult>;
   /** Asks without waiting for the answer. */
   want(accountId: string, need: ReadNeed): void;
-  /** Has every surface read lately enough. False where a look was not whole, and may be next time. */
+  /** Has every surface read lately enough, where that can be. False where Steam wants a rest first. */
   ensureFresh(accountId: string, surfaces: Surface[], priority?: ReadPriority): Promise<boolean>;
   status(accountId: string): ScopeStatus[];
 }

@@ -3,6 +3,7 @@ import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { isBatchEnded } from '#engine/db/trades/transfers.ts';
 import { type CommandRow, isTakenBack } from '#engine/db/work/commands.ts';
+import { wasTurnedAway } from '#engine/kernel/backoff.ts';
 import { CircuitOpen } from '#engine/kernel/breaker.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { KeyedLocks } from '#engine/kernel/locks.ts';
@@ -97,8 +98,7 @@ export class TransferService {
             startedAfter: now(),
             priority: 'person',
           } as const;
-          const result = await reads.need(accountId, need);
-          return result.kind === 'observed' || result.reason !== 'incomplete';
+          return !wasTurnedAway(await reads.need(accountId, need));
         });
       const isSource = accountId !== destinationAccountId;
       const isOutOfReach = () => ports.gc.isOutOfReach(accountId);
