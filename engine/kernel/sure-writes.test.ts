@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { TradingDatabase } from '#engine/db/database.ts';
 import { putAccount, rowsOf } from '#engine/db/testing.ts';
 import { errorText } from '#shared/errors.ts';
+import { Errand, onErrand, URGENCY, urgencyNow } from './errand.ts';
 import { SureWrites } from './sure-writes.ts';
 import { ManualClock } from './testing/clock.ts';
 
@@ -68,6 +69,19 @@ test.each<[string, Trouble, string]>([
   expect([desk.recoveries(), record.raw.pragma('busy_timeout', { simple: true })]).toEqual([
     1, 5000,
   ]);
+});
+
+test('what goes on then waits behind nothing that only the one who met the trouble has to', async () => {
+  const desk = openFile();
+  const urgencies: number[] = [];
+  const writes = new SureWrites(desk.record, desk.clock, () => urgencies.push(urgencyNow()));
+  const end = heldByAnother(desk);
+  const add = () => putAccount(desk.record, 'anna');
+  const written = onErrand(new Errand(URGENCY.unasked), () => writes.write(add));
+  end();
+  await desk.clock.forward(1000);
+  await written;
+  expect(urgencies).toEqual([URGENCY.pressed]);
 });
 
 test('a write that is wrong in itself fails, also after it had to wait', async () => {

@@ -2,6 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { PATIENCE_MS } from '#engine/db/schema/install.ts';
 import { isUnwritable } from '#shared/errors.ts';
 import type { Clock } from './clock.ts';
+import { offErrand } from './errand.ts';
 
 const PAUSE_MS = 1000;
 
@@ -60,7 +61,8 @@ export class SureWrites {
       this.waiting = !this.writeOwed();
     }
     this.record.setPatience(PATIENCE_MS);
-    this.recovered();
+    // All work goes on then, and not only that of whoever met the trouble first.
+    offErrand(() => this.recovered());
   }
 
   private writeOwed(): boolean {
