@@ -1,6 +1,6 @@
 import type { Surface } from '#engine/db/reads/surfaces.ts';
 import type { ChangeKind } from '#engine/db/work/change-kinds.ts';
-import { countMembers } from '#engine/db/work/members.ts';
+import { countMembers, FEW_ITEMS } from '#engine/db/work/members.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
 import { isDelivering } from '../refresh/status.ts';
@@ -15,8 +15,6 @@ const ASKED_OF_STEAM: Readonly<Record<string, ChangeKind | undefined>> = {
   REPRICE: 'UPDATE_SELL_LISTING_PRICE',
   DELIST_TO_STORE: 'REMOVE_SELL_LISTING',
 };
-/** Steam has room for them and for all else that is asked. */
-const FEW_ITEMS = 5;
 
 /** Reading the venues now, and how the engine keeps its accounts current. */
 export function refreshHandlers(
