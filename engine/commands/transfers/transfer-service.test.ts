@@ -870,7 +870,7 @@ describe('Steam will not accept an offer for a while', () => {
     json({ strError: `There was an error accepting this trade offer. (${code})` }, 500);
 
   test.each([
-    ['it is down', 'down', 1, /^Steam has not let/],
+    ['it is down', 'down', 2, /^Steam has not let/],
     ['it never answers', 'lost', 20, /^Steam has not let/],
     ['it says that it is unwell', refused(28), 20, /\(28\)/],
     ['one of the two is banned', refused(15), 60, /trade ban/],
