@@ -193,6 +193,8 @@ async function drops(
   }
   connect(desk);
   await rig.clock.forward(90 * SECOND_MS);
+  // Of more accounts the last ones are only then connected.
+  await rig.until(() => pieces.every(({ assetId }) => rig.localIdOf(assetId)));
 
   let isDone = false;
   const confirm = async () => {
