@@ -35,6 +35,9 @@ export async function openDesk(holdings: Record<string, SteamItem[]>) {
   for (const name of rig.accountIds) rig.world.market.account(name).confirms.listings = false;
   await rig.connect();
   await rig.clock.forward(10_000);
+  // A press would wait for the money that its price is in, and no time passes while it is sent.
+  const knowsWallet = (id: string) => rig.database.latestCompleteObservation(id, 'steam-wallet');
+  await rig.until(() => rig.accountIds.every(knowsWallet));
 
   const localId = (assetId: string, accountId = 'anna') =>
     rig.database.itemByAssetId(accountId, assetId)?.local_id ?? '';
