@@ -363,6 +363,15 @@ test('after a failure the desk waits, work presses once, and a person at any tim
   expect(walks).toHaveLength(3);
 });
 
+test('a look that a change of our own has spoiled is made again at once, and only once', async () => {
+  venue = () => ({ ms: 5 * second, error: 'market-total-changed-or-invalid' });
+  schedule('steam-market').start('anna');
+  await context.clock.forward(second);
+  awaitChange('steam-market');
+  await context.clock.forward(minute);
+  expect(walks).toHaveLength(2);
+});
+
 test('a look that did not finish is told as well, since there may be more than is on screen', async () => {
   venue = () => ({ error: 'HTTP 502' });
   schedule('steam-market');

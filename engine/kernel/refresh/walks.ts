@@ -1,5 +1,5 @@
 import { observation } from '#engine/db/reads/observations.ts';
-import { latestOfRef } from '#engine/db/reads/surfaces.ts';
+import { latestOfRef, scopeKey } from '#engine/db/reads/surfaces.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
 import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { errorText } from '#shared/errors.ts';
@@ -135,10 +135,25 @@ export class Walks {
     }
     for (const entry of carried) {
       if (entry.answer) answer(scope, entry, refused('incomplete', reason));
-      else entry.walk = null;
+      else {
+        // Nothing is wrong with the venue, so the next look need not sit out the pause.
+        entry.tried = !this.isChangedSince(scope, entry.walk?.startedAt ?? '');
+        entry.walk = null;
+      }
     }
     // What is on screen is no longer known to be all there is.
     if (observationId !== null) this.changed(scope.ref.surface);
+  }
+
+  /** Whether the desk has changed something there meanwhile, which spoils a look of many pages. */
+  private isChangedSince({ name }: ReadScope, startedAt: string): boolean {
+    const now = this.context.now();
+    return this.collaborators
+      .demand(this.accountId)
+      .some(
+        ({ ref, startedAfter }) =>
+          scopeKey(ref) === name && startedAfter > startedAt && startedAfter <= now,
+      );
   }
 
   /** A walk that Steam's sites did not let in has not failed: it waits like all others. */
