@@ -300,7 +300,12 @@ async function openDesk(name: string, accounts: number, forSale: number): Promis
   const { accountIds } = rig;
   const desk = { rig, accountIds, shown: accountIds.at(-1) ?? '', forSale };
   const { csfloat, market } = rig.world;
-  for (const accountId of accountIds) market.account(accountId).confirms.lowerPrices = null;
+  for (const accountId of accountIds) {
+    const account = market.account(accountId);
+    account.confirms.lowerPrices = null;
+    // What Steam itself puts off for a minute says nothing about the desk.
+    account.isGoodDay = true;
+  }
   await rig.connect();
   if (name === 'CSFloat sales') {
     for (const [index, accountId] of accountIds.slice(0, 5).entries()) {
