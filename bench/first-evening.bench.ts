@@ -151,8 +151,8 @@ async function measureBulk(page: Page, accountIds: string[]): Promise<void> {
       (button, id) => button.closest('.command')?.setAttribute('id', id),
       id,
     );
-    // The button goes as its command is said to be stopped.
-    const stopped = `#${id}:not(:has(header .button))`;
+    // The button goes as its command is said to be stopped, and so may the command, of which nothing was sent.
+    const stopped = `body:not(:has(#${id} header .button))`;
     stops.push(await waitOf(page, stopped, () => pressKey(page, `#${id} header .button`)));
   }
   printWaits('"Remove all queued"', stops);
