@@ -76,9 +76,9 @@ async function installPackages() {
   if (existsSync(note) && readFileSync(note, 'utf8') === wanted && packagesLoad('ignore')) return;
   console.log('Installing the packages the desk is built from …');
   rmSync(note, { force: true });
-  // A person's own settings may have npm leave out what only builds, or what is optional, and refuse what
-  // only the tests need where it names no odd Node.js.
-  const all = ['--include=dev', '--include=optional', '--engine-strict=false'];
+  // A person's own settings may have npm leave out what only builds, or what is optional. Under
+  // Node.js 23 and 25 they may have it install nothing, as what runs the tests names neither.
+  const all = ['--include=dev', '--include=optional', '--no-engine-strict'];
   if ((await runUntilStopped(['ci', ...all, '--no-audit', '--no-fund'])) !== 0)
     stop(
       'The packages could not be installed. npm says why above; where it could not reach its ' +
