@@ -11,6 +11,8 @@ const GC_HOLD_MS = 60_000;
 const ON_DEMAND_BASE_MS = 60_000;
 /** An account gets its wallet with its first money, which is a person's doing. */
 const NO_WALLET_HOLD_MS = 60 * 60_000;
+/** Several changes in a row would spoil each look that followed at once. */
+const OWN_CHANGE_HOLD_MS = 15_000;
 
 export type GcHoldReason = 'blocked-elsewhere' | 'gc-disconnected';
 
@@ -76,6 +78,11 @@ export class Holds {
     this.backoff.hold(this.accountId, scope.name, NO_WALLET_HOLD_MS, this.nowMs());
     scope.holdReason = NO_WALLET;
     this.hideUnlessGc();
+  }
+
+  /** Nothing is wrong with the venue: the desk's own change has spoiled the look. */
+  forOwnChange(scope: ReadScope): void {
+    this.backoff.hold(this.accountId, scope.name, OWN_CHANGE_HOLD_MS, this.nowMs());
   }
 
   afterSuccess(scope: ReadScope): void {

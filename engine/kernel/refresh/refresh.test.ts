@@ -363,7 +363,7 @@ test('after a failure the desk waits, work presses once, and a person at any tim
   expect(walks).toHaveLength(3);
 });
 
-test('a look that a change of our own has spoiled is made again at once, and only once', async () => {
+test('a look that a change of our own has spoiled is soon made again, and only once', async () => {
   venue = () => ({ ms: 5 * second, error: 'market-total-changed-or-invalid' });
   schedule('steam-market').start('anna');
   await context.clock.forward(second);

@@ -8,7 +8,7 @@ import {
 } from '#engine/db/reads/surfaces.ts';
 import type { ReadNeed, ReadPriority, ReadRefusal, ReadResult } from '../context.ts';
 
-interface Walk {
+export interface Walk {
   startedAt: string;
 }
 

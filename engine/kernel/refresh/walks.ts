@@ -18,6 +18,7 @@ import {
   queued,
   type ReadScope,
   refused,
+  type Walk,
 } from './scope.ts';
 import type { ReadCollaborators } from './upkeep.ts';
 import type { WalkResult } from './walkers.ts';
@@ -62,7 +63,7 @@ export class Walks {
     try {
       if (result.kind !== 'walked') answerAll(scope, carried(), refused(result.kind));
       else if (result.complete) await this.completed(scope, result, carried);
-      else this.failed(scope, result, fault, tier, carried());
+      else this.failed(scope, walk, result, fault, tier);
     } catch (error) {
       const message = errorText(error);
       noteFault(this.context, this.accountId, 'read-loop-error', { message });
@@ -111,10 +112,10 @@ export class Walks {
 
   private failed(
     scope: ReadScope,
+    walk: Walk,
     { observationId, retryAfterMs, goesOn }: Walked,
     fault: string | undefined,
     tier: RefreshTier,
-    carried: readonly QueuedNeed[],
   ): void {
     const reason = fault ?? this.observation(observationId)?.error ?? 'incomplete-observation';
     const restMs = isRateLimitText(reason) ? this.steamRestMs(scope) : undefined;
@@ -124,6 +125,8 @@ export class Walks {
     } else if (reason.includes(NO_WALLET)) {
       this.breaker(scope).success();
       this.holds.forMissingWallet(scope);
+    } else if (!isRateLimitText(reason) && this.isChangedSince(scope, walk.startedAt)) {
+      this.holds.forOwnChange(scope);
     } else {
       const misfit = MISFIT.exec(reason);
       if (misfit) noteOddAnswer(scope.ref.surface, misfit[0]);
@@ -133,13 +136,9 @@ export class Walks {
       }
       this.holds.afterFailure(scope, tier, reason, retryAfterMs ?? restMs);
     }
-    for (const entry of carried) {
+    for (const entry of scope.needs.filter((entry) => entry.walk === walk)) {
       if (entry.answer) answer(scope, entry, refused('incomplete', reason));
-      else {
-        // Nothing is wrong with the venue, so the next look need not sit out the pause.
-        entry.tried = !this.isChangedSince(scope, entry.walk?.startedAt ?? '');
-        entry.walk = null;
-      }
+      else entry.walk = null;
     }
     // What is on screen is no longer known to be all there is.
     if (observationId !== null) this.changed(scope.ref.surface);
