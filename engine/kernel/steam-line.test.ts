@@ -100,3 +100,19 @@ test('a change that had its turn waits no more, though its session takes some se
   await clock.forward(5000);
   expect(leave).toHaveBeenCalledOnce();
 });
+
+test('changes whose sessions take some seconds are counted as they leave', async () => {
+  const { clock, line, left, ask, busiest } = watch();
+  for (let change = 0; change < 20; change += 1) {
+    void onErrand(new Errand(URGENCY.pressed), async () => {
+      await line.turnAhead();
+      await clock.sleep(10_000);
+      await line.turn();
+      left.push({ who: 'late', atMs: clock.now().getTime() });
+    });
+  }
+  await clock.forward(10_000);
+  void ask('press', 'pressed', 100);
+  await clock.forward(3 * MINUTE);
+  expect(busiest()).toBeLessThanOrEqual(54);
+});
