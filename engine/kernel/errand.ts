@@ -9,7 +9,7 @@ export class Errand {
   turnAtMs: number | null = null;
   /** It goes on before others begin. */
   hasBegun = false;
-  /** So many of its next parts do, as what they need was just read and would grow old. */
+  /** So many of its next parts go before others, as what they need was just read and would grow old. */
   readyParts = 0;
 
   constructor(

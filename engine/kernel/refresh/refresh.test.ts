@@ -372,6 +372,19 @@ test('a look that a change of our own has spoiled is soon made again, and only o
   expect(walks).toHaveLength(2);
 });
 
+test.each([
+  ['that answers with errors', 'HTTP 502'],
+  ['that cannot be reached', 'csfloat-unavailable'],
+])('a venue %s is left alone, however often the desk changes something there', async (_, error) => {
+  venue = () => ({ ms: 4 * second, error });
+  schedule('steam-market').start('anna');
+  for (let change = 0; change < 200; change += 1) {
+    await context.clock.forward(3 * second);
+    awaitChange('steam-market');
+  }
+  expect(walks.length).toBeLessThan(5);
+});
+
 test('a look that did not finish is told as well, since there may be more than is on screen', async () => {
   venue = () => ({ error: 'HTTP 502' });
   schedule('steam-market');

@@ -119,16 +119,16 @@ export class Walks {
   ): void {
     const reason = fault ?? this.observation(observationId)?.error ?? 'incomplete-observation';
     const restMs = isRateLimitText(reason) ? this.steamRestMs(scope) : undefined;
+    const misfit = MISFIT.exec(reason);
     if (goesOn) {
       this.breaker(scope).success();
       this.holds.afterSuccess(scope);
     } else if (reason.includes(NO_WALLET)) {
       this.breaker(scope).success();
       this.holds.forMissingWallet(scope);
-    } else if (!isRateLimitText(reason) && this.isChangedSince(scope, walk.startedAt)) {
+    } else if (misfit && !isRateLimitText(reason) && this.isChangedSince(scope, walk.startedAt)) {
       this.holds.forOwnChange(scope);
     } else {
-      const misfit = MISFIT.exec(reason);
       if (misfit) noteOddAnswer(scope.ref.surface, misfit[0]);
       if (restMs === undefined) {
         this.breaker(scope).failure();
