@@ -70,6 +70,10 @@ export function strongest(left: ReadNeed, right: ReadNeed): ReadNeed {
 
 export const queued = (scope: ReadScope) => scope.needs.filter(({ walk }) => walk === null);
 
+/** The needs that the walk will answer. */
+export const carriedBy = (scope: ReadScope, walk: Walk) =>
+  scope.needs.filter((entry) => entry.walk === walk);
+
 /** The walk will answer the need. */
 export function carry(walk: Walk, entry: QueuedNeed): void {
   entry.walk = walk;

@@ -12,6 +12,7 @@ import type { Holds } from './holds.ts';
 import {
   answer,
   answerAll,
+  carriedBy,
   carry,
   NOT_FAILED,
   type QueuedNeed,
@@ -59,7 +60,7 @@ export class Walks {
     scope.walk = null;
     scope.since = this.context.now();
     ended();
-    const carried = () => scope.needs.filter((entry) => entry.walk === walk);
+    const carried = () => carriedBy(scope, walk);
     try {
       if (result.kind !== 'walked') answerAll(scope, carried(), refused(result.kind));
       else if (result.complete) await this.completed(scope, result, carried);
@@ -136,7 +137,7 @@ export class Walks {
       }
       this.holds.afterFailure(scope, tier, reason, retryAfterMs ?? restMs);
     }
-    for (const entry of scope.needs.filter((entry) => entry.walk === walk)) {
+    for (const entry of carriedBy(scope, walk)) {
       if (entry.answer) answer(scope, entry, refused('incomplete', reason));
       else entry.walk = null;
     }
