@@ -4,8 +4,6 @@ import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { rifle, STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 
-const SHUT_OUT_MS = 5 * 60_000;
-
 /** An item that a press is about, or for a buy order only a name. */
 export interface Piece {
   accountId: string;
@@ -81,16 +79,13 @@ export const steamPresses = {
   },
 };
 
-/**
- * From now on Steam shuts the address out for minutes where it asks more than so many times a minute.
- * Answers how often it has.
- */
+/** From now on Steam shuts the address out above so many requests a minute. Answers how often it has. */
 export function limitAddress({ world: { steamSites } }: EngineRig, aMinute: number): () => number {
   let times = 0;
   const shutOut = steamSites.shutOut.bind(steamSites);
-  steamSites.shutOut = (route, _forMs, answer) => {
+  steamSites.shutOut = (route, ...terms) => {
     if (route === '*') times += 1;
-    shutOut(route, SHUT_OUT_MS, answer);
+    shutOut(route, ...terms);
   };
   steamSites.limit('*', aMinute);
   return () => times;

@@ -165,8 +165,6 @@ class Soak {
 
   async run(): Promise<SoakReport> {
     const { rig, report } = this;
-    // Others were shut out for one request a second.
-    rig.world.steamSites.limit('*', 60);
     const secrets = secretsOf(rig.world);
     await this.liveWithoutDesk();
     for (const area of this.areas) area.begin?.();

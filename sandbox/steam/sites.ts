@@ -20,10 +20,12 @@ export const MARKET_CHANGES = 'market-changes';
 interface Limit {
   requests: number;
   withinMs: number;
+  shutMs?: number;
 }
 
 /** What Steam answers to one address, whichever account asks. */
 const LIMITS: Readonly<Record<string, Limit>> = {
+  '*': { requests: 60, withinMs: MINUTE_MS, shutMs: 5 * MINUTE_MS },
   'order-book': { requests: 50, withinMs: MINUTE_MS },
   [MARKET_CHANGES]: { requests: 70, withinMs: 5 * MINUTE_MS },
 };
@@ -62,7 +64,7 @@ export class SteamSites implements Gate {
 
   /** From now on the route, or everything ("*"), answers so many requests within that time. */
   limit(route: string, requests: number, withinMs = MINUTE_MS): void {
-    this.limits.set(route, { requests, withinMs });
+    this.limits.set(route, { ...this.limits.get(route), requests, withinMs });
   }
 
   /** Shuts the address out of a route, or of everything ("*"). */
@@ -107,7 +109,7 @@ export class SteamSites implements Gate {
     const lately = (this.answeredMs.get(name) ?? []).filter((atMs) => atMs > sinceMs);
     this.answeredMs.set(name, [...lately, nowMs]);
     if (lately.length < limit.requests) return null;
-    this.shutOut(name);
+    this.shutOut(name, limit.shutMs);
     return TOO_MANY;
   }
 

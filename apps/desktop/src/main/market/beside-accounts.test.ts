@@ -15,11 +15,10 @@ test('the first prices of a new desk never have Steam shut out its ten accounts'
   const items = Array.from({ length: 200 }, (_, n) => steamItem(String(1000 + n), 7));
   const names = Array.from({ length: 10 }, (_, n) => `trader${n}`);
   const rig = openRig(...names.map((name, n) => steamAccount(name, n + 1, { items })));
-  const { market, steamSites, web } = rig.world;
+  const { market, web } = rig.world;
   for (const name of names) {
     for (const { id } of items) market.list(name, { assetId: id, priceCents: 500 });
   }
-  steamSites.limit('*', 60);
   const { clock } = rig;
   const { marketFetch } = guardedFetches(web.send);
   const fetches = { fetch: marketFetch, memberFetch: marketFetch };
