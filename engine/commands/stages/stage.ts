@@ -93,6 +93,8 @@ async function runStage(context: CommandContext, run: StageRun): Promise<void> {
     if (waiting.length > 0) lookAgain(context, stage);
 
     if (round.sent > 0 || (round.inFlight > 0 && !isProved)) {
+      // No change waits for this look, and the phone may have to confirm first.
+      errandNow()?.giveWay();
       await proveStage(context, run, round);
       isProved = true;
     }
@@ -256,9 +258,14 @@ async function areRead(
   run: StageRun,
   refs: readonly SurfaceRef[],
 ): Promise<boolean> {
+  const errand = errandNow();
   for (const ref of refs) {
     const result = await read(context, run, ref);
-    if (result.kind !== 'refused') continue;
+    if (result.kind !== 'refused') {
+      // If the next read waited for another turn, this one would be too old for a change by then.
+      errand?.goOn(FEW_ITEMS);
+      continue;
+    }
     // A session that comes back has everything read by itself, and that wakes the command. Without a
     // venue the person may also decide that it need not be asked.
     const { reason } = result;
@@ -266,8 +273,6 @@ async function areRead(
     return false;
   }
   context.settle.settleNow(run.stage.accountId);
-  const errand = errandNow();
-  if (errand !== undefined) errand.readyParts = FEW_ITEMS;
   return true;
 }
 

@@ -290,6 +290,7 @@ export class AccountReads {
   private hurryForProof(scope: ReadScope): void {
     const urgency = this.urgencyOf({ priority: 'work' });
     for (const entry of scope.needs) {
+      entry.need = strongest(entry.need, { ...entry.need, priority: 'work' });
       entry.urgency = Math.min(entry.urgency, urgency);
       this.hurryLane(scope, entry);
     }

@@ -49,13 +49,14 @@ export class Holds {
   /** After a walk that failed, for longer each time. */
   afterFailure(
     scope: ReadScope,
-    tier: RefreshTier,
+    /** None where a change waits to be proven by it. */
+    tier: RefreshTier | null,
     reason: string,
     retryAfterMs: number | undefined,
   ): void {
     const nowMs = this.nowMs();
     const { surface } = scope.ref;
-    const baseMs = cadenceMs(surface, tier);
+    const baseMs = tier === null ? ON_DEMAND_BASE_MS : cadenceMs(surface, tier);
     const state = isRateLimitText(reason)
       ? this.backoff.rateLimit(
           this.accountId,

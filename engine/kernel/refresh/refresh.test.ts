@@ -332,6 +332,19 @@ test.each([
   expect(walks[0]?.givesWay()).toBe(expected);
 });
 
+test('a long history gives way to a look that was wanted anyway and would now prove a change', async () => {
+  venue = (surface) => (surface === 'steam-market-history' ? { ms: minute } : {});
+  schedule('steam-market-history', 'steam-market');
+  ask('steam-market-history');
+  await context.clock.forward(second);
+  scheduler.start('anna');
+  await context.clock.forward(second);
+  expect(walks[0]?.givesWay()).toBe(false);
+  awaitChange('steam-market');
+  await context.clock.forward(second);
+  expect(walks[0]?.givesWay()).toBe(true);
+});
+
 test('a long history gives way to no read that rests after a failure', async () => {
   venue = (surface) => (surface === 'steam-wallet' ? { error: 'throws' } : { ms: 5 * second });
   schedule('steam-market-history', 'steam-wallet');

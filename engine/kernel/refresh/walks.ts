@@ -135,7 +135,8 @@ export class Walks {
         this.breaker(scope).failure();
         scope.failedAt = this.context.now();
       }
-      this.holds.afterFailure(scope, tier, reason, retryAfterMs ?? restMs);
+      const isAwaited = this.proofs(scope).length > 0;
+      this.holds.afterFailure(scope, isAwaited ? null : tier, reason, retryAfterMs ?? restMs);
     }
     for (const entry of carriedBy(scope, walk)) {
       if (entry.answer) answer(scope, entry, refused('incomplete', reason));
@@ -146,14 +147,16 @@ export class Walks {
   }
 
   /** Whether the desk has changed something there meanwhile, which spoils a look of many pages. */
-  private isChangedSince({ name }: ReadScope, startedAt: string): boolean {
+  private isChangedSince(scope: ReadScope, startedAt: string): boolean {
     const now = this.context.now();
-    return this.collaborators
-      .demand(this.accountId)
-      .some(
-        ({ ref, startedAfter }) =>
-          scopeKey(ref) === name && startedAfter > startedAt && startedAfter <= now,
-      );
+    return this.proofs(scope).some(
+      ({ startedAfter }) => startedAfter > startedAt && startedAfter <= now,
+    );
+  }
+
+  /** What waits to be proven by the scope. */
+  private proofs({ name }: ReadScope) {
+    return this.collaborators.demand(this.accountId).filter(({ ref }) => scopeKey(ref) === name);
   }
 
   /** A walk that Steam's sites did not let in has not failed: it waits like all others. */

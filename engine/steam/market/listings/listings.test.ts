@@ -232,6 +232,18 @@ test.each([
   },
 );
 
+test('one answer of 502 does not hold up for minutes that a listing was taken off', async () => {
+  const { rig, market, web, rows } = await openMarketDesk((market) => {
+    market.list(accountId, { assetId: RIFLE, priceCents: 500 });
+  });
+  await rig.clock.forward(5 * MINUTE);
+  const listingId = market.listings(accountId)[0]?.id ?? '';
+  web.arrange('market-listings', 'down');
+  await rig.ask({ type: 'listing.remove', accountId, listingId });
+  const isDone = () => rows(`SELECT 1 FROM work_step WHERE state = 'DONE'`).length > 0;
+  await rig.until(isDone, 2 * MINUTE);
+});
+
 test('what its owner takes off while the desk sleeps in the middle of a request is not listed again', async () => {
   const desk = await openMarketDesk();
   const { rig, market, web } = desk;
