@@ -14,6 +14,11 @@ export async function addAccount(page: Page): Promise<void> {
 }
 
 const FAILURE = '[role=dialog] [role=alert]';
+/**
+ * Steam gives an attempt up after three minutes, and the desk a step of it after one. By the tests' faster clock
+ * that is so soon that a crowded computer may miss it, once.
+ */
+const TOO_LATE = /The sign-in expired|did not complete within|timed out/;
 
 /** Waits for a state of the sign-in. Answers what the desk says instead, if it has failed. */
 async function failureBefore(page: Page, selector: string): Promise<string | null> {
@@ -43,9 +48,7 @@ export async function signIn(
   }
   failure ??= await failureBefore(page, 'body:not(:has([role=dialog]))');
   if (failure === null) return;
-  // Steam gives an attempt up after three minutes. By the tests' faster clock that is so soon that a crowded
-  // computer may miss it, once.
-  if (isAgain || !failure.includes('The sign-in expired')) {
+  if (isAgain || !TOO_LATE.test(failure)) {
     throw new Error(`${accountName} was not signed in: ${failure}`);
   }
   await pressButton(page, 'Back to the accounts');

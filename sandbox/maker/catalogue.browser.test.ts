@@ -5,11 +5,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { AccessoryFields } from '#shared/answers/accessories.ts';
-import type { AccountLoginState, GuardPrompt } from '#shared/answers/accounts.ts';
 import type { CatalogueStatus, Named } from '#shared/answers/catalogue.ts';
 import type { InventoryRow, StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as Rows } from '#shared/answers/page.ts';
 import { invoke, type OpenDesk, openDesk } from '../desk/open-desk.ts';
+import { signIn } from '../desk/sign-in.ts';
 
 const SANDBOX = resolve('dist/sandbox/sandbox-desk.js');
 const accountIds = ['cora', 'finn', 'quinn'];
@@ -26,19 +26,6 @@ afterEach(async () => {
   await desk?.ended;
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
-
-async function signIn(page: Page, accountId: string): Promise<void> {
-  const login = { username: accountId, password: `${accountId}-password` };
-  const answer = { type: 'auth.credentials', ...login };
-  const { sessionHandle, methods } = await invoke<GuardPrompt>(page, answer);
-  if (methods.includes('device-code')) {
-    await invoke(page, { type: 'auth.guard', sessionHandle, code: 'K3STR' });
-  } else {
-    const poll = { type: 'auth.pollQr', sessionHandle };
-    while ((await invoke<AccountLoginState>(page, poll)).kind !== 'confirmed') await sleep(100);
-  }
-  await invoke(page, { type: 'session.connect', accountId });
-}
 
 async function untilAllIsSeen(page: Page, maker: boolean): Promise<void> {
   for (;;) {
@@ -92,7 +79,8 @@ test.each([
 ])('every item has the name and picture %s, also without a network', async (_which, maker) => {
   desk = await openDesk(folder, SANDBOX, { maker });
   const { page } = desk;
-  await Promise.all(accountIds.map((accountId) => signIn(page, accountId)));
+  await signIn(page, 'cora', 'K3STR');
+  for (const accountId of ['finn', 'quinn']) await signIn(page, accountId);
   await untilAllIsSeen(page, maker);
   const items = await itemsShown(page);
   expect(items.length).toBeGreaterThan(1000);
