@@ -143,7 +143,7 @@ export class SteamLine {
     if (urgency <= URGENCY.pressed) return urgency;
     const isLate = Math.abs(this.nowMs() - sinceMs) >= LATE_AFTER_MS;
     const rank = hasBegun || isLate ? Math.min(urgency, URGENCY.bulk) : urgency;
-    return hasBegun ? rank - HAS_BEGUN : rank;
+    return hasBegun ? Math.ceil(rank) - HAS_BEGUN : rank;
   }
 
   private nowMs(): number {

@@ -311,14 +311,14 @@ export class AccountReads {
     const candidates = this.waiting().filter((scope) => !awaitsMoreNews(scope, nowMs));
     for (const scope of inTurn(candidates)) {
       if (this.busyLanes.has(scope.lane)) continue;
-      const waiting = queued(scope);
+      // What the desk itself wants stays, or it would come anew after each rest and press once more.
+      const asked = queued(scope).filter(({ answer }) => answer !== undefined);
       if (this.breaker(scope.name).isOpen()) {
-        answerAll(scope, waiting, refused('breaker', this.breakerDetail(scope.ref)));
+        answerAll(scope, asked, refused('breaker', this.breakerDetail(scope.ref)));
         continue;
       }
       const hold = this.holds.of(scope);
       if (hold?.rateLimited) {
-        const asked = waiting.filter(({ answer }) => answer !== undefined);
         answerAll(scope, asked, refused('incomplete', this.holds.detail(scope)));
         continue;
       }

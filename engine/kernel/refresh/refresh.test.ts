@@ -345,6 +345,18 @@ test('a long history gives way to a look that was wanted anyway and would now pr
   expect(walks[0]?.givesWay()).toBe(true);
 });
 
+test('a venue that is down is asked ever more seldom, though changes go on waiting for a look at it', async () => {
+  schedule('steam-market').start('anna');
+  await context.clock.forward(minute);
+  venue = () => ({ error: 'http-502' });
+  walks = [];
+  for (let change = 0; change < 12; change += 1) {
+    awaitChange('steam-market');
+    await context.clock.forward(10 * minute);
+  }
+  expect(walks.length).toBeLessThan(20);
+});
+
 test('a long history gives way to no read that rests after a failure', async () => {
   venue = (surface) => (surface === 'steam-wallet' ? { error: 'throws' } : { ms: 5 * second });
   schedule('steam-market-history', 'steam-wallet');
