@@ -20,6 +20,7 @@ import {
   answerAll,
   carry,
   inTurn,
+  NOT_FAILED,
   newScope,
   presses,
   type QueuedNeed,
@@ -301,6 +302,8 @@ export class AccountReads {
     const latest = latestRead(this.context, this.accountId, ref);
     const startedAfter = latest?.started_at ?? BEFORE_ALL_READS;
     const entry = this.entry({ ref, startedAfter, priority: isProof ? 'work' : 'cadence' });
+    // After a failure the next one is no news: it rests as long, or each would press once more.
+    entry.tried = scope.failedAt !== NOT_FAILED;
     scope.needs.push(entry);
     scope.since = entry.raisedAt;
     this.hurryLane(scope, entry);
@@ -311,14 +314,14 @@ export class AccountReads {
     const candidates = this.waiting().filter((scope) => !awaitsMoreNews(scope, nowMs));
     for (const scope of inTurn(candidates)) {
       if (this.busyLanes.has(scope.lane)) continue;
-      // What the desk itself wants stays, or it would come anew after each rest and press once more.
-      const asked = queued(scope).filter(({ answer }) => answer !== undefined);
+      const waiting = queued(scope);
       if (this.breaker(scope.name).isOpen()) {
-        answerAll(scope, asked, refused('breaker', this.breakerDetail(scope.ref)));
+        answerAll(scope, waiting, refused('breaker', this.breakerDetail(scope.ref)));
         continue;
       }
       const hold = this.holds.of(scope);
       if (hold?.rateLimited) {
+        const asked = waiting.filter(({ answer }) => answer !== undefined);
         answerAll(scope, asked, refused('incomplete', this.holds.detail(scope)));
         continue;
       }

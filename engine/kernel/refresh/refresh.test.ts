@@ -357,6 +357,18 @@ test('a venue that is down is asked ever more seldom, though changes go on waiti
   expect(walks.length).toBeLessThan(20);
 });
 
+test('a day on which CSFloat was down leaves looks into its inventory for a bulk', async () => {
+  connectCsfloat();
+  venue = () => ({ error: 'http-500' });
+  schedule('csfloat-inventory').start('anna');
+  context.signals.emit({ kind: 'gc-session', accountId: 'anna', state: 'CONNECTED' });
+  await context.clock.forward(24 * 60 * minute);
+  venue = () => ({});
+  const asked = ask('csfloat-inventory', 'work');
+  await context.clock.forward(minute);
+  expect(asked.answer).toMatchObject({ kind: 'observed' });
+});
+
 test('a long history gives way to no read that rests after a failure', async () => {
   venue = (surface) => (surface === 'steam-wallet' ? { error: 'throws' } : { ms: 5 * second });
   schedule('steam-market-history', 'steam-wallet');
