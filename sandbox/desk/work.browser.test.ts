@@ -155,7 +155,8 @@ test('a transfer is one trade, whose stage follows by itself', async () => {
   await act(folder, 'confirmOffer', offer?.id ?? '');
   await readOffers();
   await shows(page, '.trade-header .badge ::-p-text(Reversal period)');
-  expect(await texts('.trade-row .row-name .cut')).toEqual(['Transfer to finn']);
+  // Finn's history may tell of the trade before the offers do.
+  await expect.poll(() => texts('.trade-row .row-name .cut')).toEqual(['Transfer to finn']);
   expect(await texts('.trade-side h3')).toEqual(['You gave · 16 items', 'You received · nothing']);
   await press('.trade .row-press');
   await press('.traded-copy .row-press');
