@@ -112,6 +112,9 @@ test('a list that began empty rests once it is used, also with a chip set', asyn
   await typeOver(page, '[aria-label="Filter inventory"]', 'fn');
   await page.keyboard.press('Enter');
   await page.waitForSelector('.chip');
+  await expect.poll(() => shell.sent('inventory.page').at(-1)?.filter).toHaveProperty('maxWear');
+  // Answers reach the page in their order, so the list has its own by then.
+  await page.evaluate(() => window.trading?.invoke?.({ type: 'settings.read' }));
   shell.answer(engineHolding(holdings(300)));
   shell.notify('north_desk', 'gc-inventory');
   await click(page, '.tile');

@@ -44,6 +44,8 @@ export async function openBrowser(address?: string): Promise<WindowBrowser> {
     await connect(page, shell);
     if (before) await page.evaluateOnNewDocument(before);
     await page.goto(new URL(path, address ?? served?.address).href);
+    // A page counts as loaded before its scripts have drawn anything.
+    await page.waitForSelector('#root > *');
     return page;
   }
 

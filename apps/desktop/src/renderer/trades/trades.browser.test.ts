@@ -62,7 +62,7 @@ test('the newest trade opens by itself, grouped above 15 items, and the keyboard
   await page.waitForSelector('dd ::-p-text(<b>hi</b>)');
   await page.waitForSelector('.tile');
   const hidden = ({ scrollHeight, clientHeight }: Element) => scrollHeight - clientHeight;
-  expect(await page.$eval('.tile-viewport', hidden)).toBe(0);
+  await expect.poll(() => page.$eval('.tile-viewport', hidden)).toBe(0);
   await pick(page, 'Transfer to reserve_01');
   await page.waitForSelector('.trade-side ::-p-text(16 items)');
   expect(await page.$('.trade .group-row')).toBeNull();
