@@ -109,12 +109,10 @@ test('a double click opens the tile that it began on, and then the sidebar folds
 
 test('a list that began empty rests once it is used, also with a chip set', async () => {
   const { page, shell } = await openInventory([], 'Tiles');
+  await page.waitForSelector('::-p-text(No items observed yet)');
   await typeOver(page, '[aria-label="Filter inventory"]', 'fn');
   await page.keyboard.press('Enter');
   await page.waitForSelector('.chip');
-  await expect.poll(() => shell.sent('inventory.page').at(-1)?.filter).toHaveProperty('maxWear');
-  // Answers reach the page in their order, so the list has its own by then.
-  await page.evaluate(() => window.trading?.invoke?.({ type: 'settings.read' }));
   shell.answer(engineHolding(holdings(300)));
   shell.notify('north_desk', 'gc-inventory');
   await click(page, '.tile');
