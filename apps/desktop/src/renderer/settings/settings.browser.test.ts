@@ -129,7 +129,9 @@ test("without the maker's services nothing is offered that needs them, and rates
   shell.answer({ 'kestrova.status': absent });
   const page = await openSettings(shell);
   await reads(page, 'No exchange rates have come yet');
-  await expect.poll(() => textsOf(page, '.settings-rail')).not.toContain('Kestrova account');
+  await expect
+    .poll(() => textsOf(page, '.settings-rail .nav-item'))
+    .not.toContain('Kestrova account');
   await expect
     .poll(async () => (await textsOf(page, '.settings-page')).join())
     .not.toContain('Sticker and charm value');
@@ -175,9 +177,7 @@ test('a key that is disconnected or forgotten leaves nothing that speaks of a co
 
   await press(page, 'Disconnect');
   await page.waitForSelector('.standing-meter[aria-label="Standing not read"]');
-  await expect
-    .poll(async () => (await textsOf(page, '.settings-page')).join())
-    .not.toMatch(/Connected|\$|Suspension/);
+  expect((await textsOf(page, '.settings-page')).join()).not.toMatch(/Connected|\$|Suspension/);
   expect(await page.$$('.settings-page .switch input:enabled')).toHaveLength(0);
   expect(await textsOf(page, '.settings-page .button-row button')).toEqual([
     'Connect',
