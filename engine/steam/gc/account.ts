@@ -3,8 +3,8 @@ import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import type { OpenCoordinatorClient } from '../libraries/coordinator-client.ts';
 import type { SteamClient } from '../libraries/steam-client.ts';
+import { SignInRejected } from '../session/account-line.ts';
 import type { SteamClientPool } from '../session/client-pool.ts';
-import { SignInRejected } from '../session/steam-line.ts';
 import { GcSession } from './session.ts';
 import { GcStanding } from './standing.ts';
 

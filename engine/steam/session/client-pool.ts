@@ -2,9 +2,9 @@ import type { Clock } from '#engine/kernel/clock.ts';
 import type { WebSession } from '#engine/kernel/ports.ts';
 import type { OpenSteamClient, SteamClient } from '../libraries/steam-client.ts';
 import { within } from '../pending.ts';
+import { AccountLine, SignInRejected } from './account-line.ts';
 import type { LogonRests } from './logon-rests.ts';
 import type { SavedSignIns } from './saved-sign-ins.ts';
-import { SignInRejected, SteamLine } from './steam-line.ts';
 
 const steamLogonTimeoutMs = 60_000;
 const closeGraceMs = 1500;
@@ -26,7 +26,7 @@ interface Wanted {
 export class SteamClientPool {
   /** Told of each account that is signed out. */
   onSignedOut: (accountId: string) => void = () => {};
-  private readonly lines = new Map<string, SteamLine>();
+  private readonly lines = new Map<string, AccountLine>();
   /** A person signed these accounts out. Nobody but a person brings them back. */
   private readonly signedOut = new Set<string>();
   private closed = false;
@@ -121,7 +121,7 @@ export class SteamClientPool {
     await Promise.all(lines.map((line) => this.close(line, graceMs)));
   }
 
-  private async close(line: SteamLine, graceMs: number): Promise<void> {
+  private async close(line: AccountLine, graceMs: number): Promise<void> {
     const wasConnected = line.connected;
     const gone = new AbortController();
     line.client.once('disconnected', () => gone.abort());
@@ -130,7 +130,7 @@ export class SteamClientPool {
     if (wasConnected) await this.clock.sleep(graceMs, gone.signal);
   }
 
-  private async lineOf(accountId: string, isSigningIn = false): Promise<SteamLine> {
+  private async lineOf(accountId: string, isSigningIn = false): Promise<AccountLine> {
     this.refuseUnwanted(accountId, isSigningIn);
     const token = await this.signIns.token(accountId);
     // The person may have signed the account out while the vault was being opened.
@@ -151,7 +151,7 @@ export class SteamClientPool {
     const newer = this.lines.get(accountId);
     if (newer !== known && newer?.isAlive() && newer.token === token) return newer;
     newer?.retire();
-    const line: SteamLine = new SteamLine({
+    const line: AccountLine = new AccountLine({
       accountId,
       token,
       client: this.openClient(this.clock),
@@ -173,7 +173,7 @@ export class SteamClientPool {
   }
 
   /** A client that has lost its line would log on again by itself, and begin Steam's time anew. */
-  private restIfAsked(accountId: string, line: SteamLine): void {
+  private restIfAsked(accountId: string, line: AccountLine): void {
     const resting = line.connected ? undefined : this.rests.refusal(accountId);
     if (resting) line.retire(resting);
   }

@@ -40,7 +40,7 @@ interface LineOptions {
  * One account's client on the line to Steam, from its only logon until it is given up. It comes
  * back by itself after a drop; whoever needs it waits for the same logon.
  */
-export class SteamLine {
+export class AccountLine {
   readonly client: SteamClient;
   /** What it logs on with. */
   token: string;
