@@ -45,8 +45,7 @@ export async function acceptOffer(
   if (!mayAccept(context, batch, offerId)) {
     const startedAfter = batches.fresh(batch.account_id, OFFERS.surface, context.now())?.started_at;
     if (startedAfter) reads.want(destinationId, { ref: OFFERS, startedAfter, priority: 'work' });
-    const reason = carried(context, batch, 'accept')?.hop.reason;
-    return tell(context, batch, reason ?? 'Waiting for the offer to arrive on the other account');
+    return tell(context, batch, whatIsAwaited(context, batch, offerId));
   }
   await locks.run(destinationId, async () => {
     if (!isToBeSent(context, batch, 'accept')) return tellOf(context, batch, 'accept');
@@ -61,6 +60,20 @@ export async function acceptOffer(
     });
     note(context, batch, 'accept', answer);
   });
+}
+
+/** While the latest walks do not both show the offer open. The sender's may be a minute behind. */
+function whatIsAwaited(
+  context: TransferContext,
+  batch: TransferBatch,
+  offerId: string,
+): string | null {
+  const received = context.batches.offer(batch.destination_account_id, offerId);
+  if (received?.status === 'ACCEPTED') {
+    return 'Accepted, waiting for Steam to show it on the sending account';
+  }
+  if (carried(context, batch, 'accept')) return batch.reason;
+  return 'Waiting for the offer to arrive on the other account';
 }
 
 /** Sends the batch's cancel, if that is still to do. The caller holds the source's lock. */

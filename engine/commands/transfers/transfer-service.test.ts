@@ -926,6 +926,23 @@ describe('while the offer lives', () => {
     await rig.reach('DONE');
   });
 
+  test('one that was accepted is not said to be on its way to the other account', async () => {
+    const told = async () => {
+      const { rows } = await rig.ask({ type: 'work.open', accountIds: ['ada'] });
+      return rows[0]?.reason;
+    };
+    await sent([SKIN]);
+    const accepts = web.watch('trade-accept');
+    trades.confirm(rig.offer.id);
+    await rig.until(() => accepts.length === 1);
+    web.arrange('trade-offers', 'down', 1000);
+    await rig.clock.forward(MINUTE_MS);
+    expect(await told()).toBe('Waiting for Steam to show the offer as accepted');
+    web.calmDown();
+    await rig.ask({ type: 'trades.sync', accountId: 'ben' });
+    expect(await told()).toBe('Accepted, waiting for Steam to show it on the sending account');
+  });
+
   test('a refusal names the way that frees an item, and what was cancelled is not told as done', async () => {
     await sent();
     expect(await rig.blocked([SKIN])).toEqual([
