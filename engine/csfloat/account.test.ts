@@ -133,6 +133,23 @@ test.each([
   },
 );
 
+test('a rejected key stays so until CSFloat takes it, whatever fails meanwhile', async () => {
+  const rig = await openCsfloatRig(anna());
+  const { web } = rig.world;
+  const heard = web.watch('csfloat-me');
+  for (const status of [401, 500, 502, 500]) {
+    web.arrange('csfloat-me', json({}, status));
+    expect(await rig.ask({ type: 'marketplace.refresh', ...of })).toMatchObject({
+      status: 'INVALID_KEY',
+      reason: 'csfloat-invalid-key',
+    });
+  }
+  expect(heard).toHaveLength(4);
+  expect(await rig.ask({ type: 'marketplace.refresh', ...of })).toMatchObject({
+    status: 'CONNECTED',
+  });
+});
+
 test('an answer that comes after a disconnect connects nothing', async () => {
   const rig = await openCsfloatRig(anna());
   const read = rig.services.csfloatAccount.refreshStatus('anna');

@@ -1,5 +1,9 @@
 import { parseRestrictions, stallFlags, suspensionOf } from '#engine/db/csfloat/account-flags.ts';
-import { keyedConnection, VenueConnectionStore } from '#engine/db/csfloat/connections.ts';
+import {
+  keyedConnection,
+  usableConnection,
+  VenueConnectionStore,
+} from '#engine/db/csfloat/connections.ts';
 import { openSaleNames } from '#engine/db/csfloat/sales.ts';
 import type { ConnectionStatus } from '#engine/db/schema/alphabets.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
@@ -137,7 +141,9 @@ export class CsfloatAccountService {
     database.transaction(() => {
       const seen = { accountId, surface: csfloatStatusSurface, generation, startedAt, finishedAt };
       database.insertObservation({ ...seen, complete: false, error });
-      if (read.kind !== 'ok' && isCurrent) {
+      if (read.kind === 'ok' || !isCurrent) return;
+      // A key that was refused is no better for an answer that says nothing of it.
+      if (read.kind === 'rejected' || usableConnection(database, accountId)) {
         this.connections.markStatus(accountId, venue, statusAfter(read), error, finishedAt);
       }
     });
