@@ -155,5 +155,11 @@ async function unpack(archive: string, folder: string): Promise<void> {
   // Whoever may run the installed copy may run this one, while the desk's own files are its owner's.
   await chmod(folder, 0o755);
   const rights = { chmod: true, processUmask: 0o022 };
-  await extract({ file: archive, cwd: folder, strict: true, preserveOwner: false, ...rights });
+  let fault: unknown;
+  // A strict one fails at once and yet writes on, while the folder that it writes to is removed.
+  const onwarn = (_code: string, message: string, error: unknown) => {
+    fault ??= error instanceof Error ? error : new Error(message);
+  };
+  await extract({ file: archive, cwd: folder, onwarn, preserveOwner: false, ...rights });
+  if (fault) throw fault;
 }

@@ -178,6 +178,26 @@ test('a ready version that is gone by the quit does not become the one that star
   expect([current(), warn.mock.calls.length]).toEqual(['0.2.4', 1]);
 });
 
+test('what cannot be unpacked whole is removed only once nothing more of it is written', async () => {
+  const { withScratch } = Installation.prototype;
+  let written: string[] = [];
+  const spy = vi.spyOn(Installation.prototype, 'withScratch').mockImplementation(function (
+    this: Installation,
+    work,
+  ) {
+    return withScratch.call(this, (folder) =>
+      work(folder).finally(() => {
+        written = readdirSync(join(folder, 'unpacked'));
+      }),
+    );
+  });
+  onTestFinished(() => spy.mockRestore());
+  const more = Array.from({ length: 100 }, (_, n) => ({ path: `later-${n}` }));
+  publish('0.2.5', archiveOf('0.2.5', { path: 'x' }, { path: 'x/below-a-file' }, ...more));
+  expect(await checked()).toMatchObject({ phase: 'error' });
+  expect([written.length, versions()]).toEqual([102, ['0.2.4']]);
+});
+
 const tamper = (change: (archive: Buffer) => Buffer) => () => {
   publish('0.2.5');
   served.archive = () => new Uint8Array(change(archiveOf('0.2.5')));
