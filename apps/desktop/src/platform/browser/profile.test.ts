@@ -18,7 +18,7 @@ import { prepareProfile, profileFolder } from './profile.ts';
 let profile: string;
 let lock: string;
 beforeEach(() => {
-  profile = mkdtempSync(join(tmpdir(), 'kestrova-profile-'));
+  profile = mkdtempSync(join(tmpdir(), 'kestrova-Jörg-'));
   lock = join(profile, 'SingletonLock');
 });
 afterEach(() => rmSync(profile, { recursive: true }));
@@ -78,6 +78,9 @@ test.runIf(hasLock).each([
 ])(
   'a browser that has outlived its desk on %s is ended, even a deaf one',
   async (_on, computer) => {
+    // A desk that no terminal started may have no language, and then sees no "ö".
+    vi.stubEnv('LC_ALL', 'C');
+    onTestFinished(() => void vi.unstubAllEnvs());
     const lastBrowser = await startBrowser(profile, computer);
     const ended = once(lastBrowser, 'exit');
     expect(await prepare()).toBe(true);
