@@ -36,6 +36,8 @@ const SNAPSHOT_USABLE_MS = 180 * MINUTE_MS;
 
 interface HostOptions extends ClientOptions {
   member: MemberAccess;
+  /** Whether the maker's services can be reached at all. */
+  hasMaker: boolean;
   steamTurn: SteamTurn | undefined;
   /** The maker says that this member may not have curves. */
   onCurveForbidden(): void;
@@ -103,9 +105,9 @@ export class MarketDataHost {
   /** The curve fill is not started here: it waits for the member account. */
   start(): void {
     if (this.#running) return;
-    const { log } = this.#options;
+    const { log, hasMaker } = this.#options;
     this.#running = this.#scheduler.run().catch((error) => log('market scheduler stopped', error));
-    void this.#followFx();
+    if (hasMaker || this.oracle) void this.#followFx();
   }
 
   async stop(): Promise<void> {

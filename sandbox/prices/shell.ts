@@ -7,6 +7,7 @@ import { sandboxMember } from './member.ts';
 interface Shell {
   userData: string;
   member?: MemberAccount;
+  hasMaker?: boolean;
   invoke?: AskEngine;
   announce?(): void;
   priceThread?: string;
@@ -19,6 +20,7 @@ export function startMarketIn(
 ): Market {
   return startMarket({
     member: sandboxMember(website),
+    hasMaker: true,
     invoke: () => Promise.reject(new Error('Engine Runtime is not running')),
     announce: () => {},
     ...shell,

@@ -205,6 +205,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     userData,
     fetches,
     member,
+    hasMaker,
     invoke: (command) => engineHost.invoke(command),
     steamTurn: (urgency) => engineHost.steamTurn(urgency),
     announce: () => notices.announceMarket(),

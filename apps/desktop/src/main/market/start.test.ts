@@ -15,7 +15,7 @@ const NOTHING = new Set<string>();
 const held = (...names: string[]) => names.map((name) => ({ name, weightCents: 0 }));
 
 /** The member is signed out unless a test says otherwise; a real snapshot takes a second to make. */
-function openMarket(seed?: unknown) {
+function openMarket(seed?: unknown, hasMaker = true) {
   const userData = mkdtempSync(join(tmpdir(), 'kestrova-market-'));
   if (seed !== undefined) writeFileSync(join(userData, 'market-seed.json'), JSON.stringify(seed));
   const clock = new ManualClock();
@@ -33,7 +33,7 @@ function openMarket(seed?: unknown) {
     verify: vi.fn(() => market.memberChanged()),
   };
   const announce = vi.fn();
-  const market = startMarketIn(world, { userData, member, announce });
+  const market = startMarketIn(world, { userData, member, hasMaker, announce });
   onTestFinished(async () => {
     await Promise.all([market.stop(), clock.forward(MINUTE_MS)]);
     warn.mockRestore();
@@ -66,6 +66,12 @@ test('the rates are read at once and twice a day, and the last ones stand throug
   expect(host.store.latestFx()?.asOf).toBe('2026-03-02');
   await clock.forward(HOUR_MS);
   expect(asked('fx-rates')).toHaveLength(2);
+});
+
+test('the rates are asked of nobody while the maker has no address', async () => {
+  const { clock, warnings, asked } = openMarket(undefined, false);
+  await clock.forward(HOUR_MS);
+  expect([asked('fx-rates'), warnings()]).toEqual([[], []]);
 });
 
 test('a first read of the rates that fails is tried again soon', async () => {

@@ -20,6 +20,7 @@ interface MarketStart {
   userData: string;
   fetches: Pick<ShellFetches, 'marketFetch' | 'memberFetch'>;
   member: MemberAccount;
+  hasMaker: boolean;
   invoke: AskEngine;
   steamTurn?: SteamTurn;
   /** Tells the window that prices may have changed. */
@@ -47,6 +48,7 @@ export function startMarket(start: MarketStart): Market {
     steamTurn: start.steamTurn,
     userAgent: userAgent(),
     member,
+    hasMaker: start.hasMaker,
     onCurveForbidden: () => member.verify(),
     onChange,
     clock,
