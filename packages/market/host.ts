@@ -240,6 +240,11 @@ export class MarketDataHost {
     this.#scheduler.giveWay();
   }
 
+  /** An account signs in. To be told again as long as it does. */
+  letSignIn(): void {
+    this.#scheduler.letSignIn();
+  }
+
   seededAccountBook(accountId: string, name: string): Omit<ObservedBook, 'name'> | null {
     const book = this.#seededBooks?.[accountId]?.[name];
     return book ? { ...book, observedAt: this.#now() } : null;

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -45,13 +46,16 @@ let folder: string;
 let engine: ListeningEngine;
 let services: ShellServices;
 let market: Market;
+let world: SandboxWorld;
+let clock: ManualClock;
 let send: (record: unknown) => Promise<unknown>;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kestrova-router-'));
   engine = new ListeningEngine();
   const now = () => new Date('2026-01-02T03:04:05Z');
-  const world = new SandboxWorld(new ManualClock(), newWorldState([]));
+  clock = new ManualClock();
+  world = new SandboxWorld(clock, newWorldState([]));
   const vault = { get: async () => null, set: vi.fn(), delete: vi.fn() };
   const member = startMember({
     userData: folder,
@@ -122,6 +126,23 @@ test("order books wait for this computer's accounts, while Steam rests and besid
   expect(giveWay).not.toHaveBeenCalled();
   expect(await pause()).toBe('2999-01-01T00:00:15.000Z');
   expect(giveWay).toHaveBeenCalledOnce();
+});
+
+test('while an account signs in, only order books that somebody looks at are read', async () => {
+  const reads = world.web.watch('order-book');
+  await send({ type: 'auth.beginQr' });
+  await market.host.hold([{ name: 'Clutch Case', weightCents: 1 }], new Set());
+  for (let second = 0; second < 60; second += 1) {
+    await send({ type: 'auth.pollQr', sessionHandle: randomUUID() });
+    await clock.forward(1000);
+  }
+  expect(reads).toEqual([]);
+  market.host.ask('AK-47 | Redline (Field-Tested)');
+  await clock.forward(1000);
+  expect(reads).toHaveLength(1);
+  // Nobody says how it ended.
+  await clock.forward(15_000);
+  expect(reads).toHaveLength(2);
 });
 
 test('only a press has a person asked to open their keyring', async () => {

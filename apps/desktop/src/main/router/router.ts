@@ -76,6 +76,7 @@ export function createRouter(services: ShellServices): RouteCommand {
 
   return async (command) => {
     if (needsKeyring(command)) services.mayAskForKeyring();
+    if (command.type.startsWith('auth.')) services.market.host.letSignIn();
     for (const step of steps) {
       const answer = step(command);
       if (answer) return answer();
