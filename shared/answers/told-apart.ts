@@ -11,6 +11,8 @@ export const SAVED_SIGN_IN_REJECTED = 'Steam rejected the stored client refresh 
 /** Why a change did not leave, or came to nothing, that is sent again by itself. */
 export const NO_SESSION =
   'This account had no connection to Steam. Connect it, and this goes out by itself.';
+export const SESSION_BACK =
+  'This account had no connection to Steam. It has one again, and this goes out by itself.';
 export const SESSION_ENDED =
   "Steam had ended the account's web session. This goes out again with a new one.";
 /** Steam lets nobody into the account, and says why behind this. */

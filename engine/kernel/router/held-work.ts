@@ -1,3 +1,4 @@
+import { NO_SESSION, SESSION_BACK } from '#shared/answers/told-apart.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
 import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
 
@@ -54,6 +55,7 @@ export function heldAccounts(
 /** Says on the rows of work that waits for nothing else what keeps its account from it. */
 export function withHeldAccounts(rows: OpenWorkRow[], held: HeldAccounts): OpenWorkRow[] {
   for (const row of rows) {
+    if (row.reason === NO_SESSION && !held.has(row.accountId)) row.reason = SESSION_BACK;
     const sentence = held.get(row.accountId) ?? null;
     const isKeptBack =
       NEED_THE_GAME.has(row.commandKind) ||

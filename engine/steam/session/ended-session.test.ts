@@ -6,6 +6,7 @@ import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import { SAYS_SESSION_ENDED } from '#sandbox/steam/sites.ts';
 import { cookieOf } from '#sandbox/steam/web-sessions.ts';
 import type { HeardRequest } from '#sandbox/web/simulated-web.ts';
+import { NO_SESSION, SESSION_BACK } from '#shared/answers/told-apart.ts';
 
 type Desk = Awaited<ReturnType<typeof openMarketDesk>>;
 
@@ -112,4 +113,23 @@ test('a listing that only waits for a sign-in says so, and goes out after that',
   await rig.during(rig.signIn(accountId));
   expect(await listing.ended()).toEqual([['DONE', null]]);
   expect(posts).toHaveLength(1);
+});
+
+test('what was pressed without a connection asks for one until it is back, and goes out soon after', async () => {
+  const { rig, submit } = await openMarketDesk();
+  const { steam } = rig.world;
+  const told = async () => {
+    const { rows } = await rig.ask({ type: 'work.open', accountIds: [accountId] });
+    return rows.map(({ reason }) => reason);
+  };
+  steam.online = false;
+  steam.dropLine();
+  const listing = await submit('LIST', 1000);
+  await rig.until(() => listing.action()?.state === 'AWAITING_OBSERVATION');
+  expect(await told()).toEqual([NO_SESSION]);
+  steam.online = true;
+  const { gc } = rig.engine.context.ports;
+  await rig.until(() => gc.connectionStatus(accountId).state === 'CONNECTED');
+  expect(await told()).toEqual([SESSION_BACK]);
+  expect(await listing.ended(MINUTE / 4)).toEqual([['DONE', null]]);
 });

@@ -38,7 +38,7 @@ interface PageRequest extends SteamRead, Asked {
 const MARKET_ENTRANCE = /^webTradeEligibility=/;
 
 /** Whoever is signed out meanwhile is waited for by the owner of the change. */
-const NO_SESSION_REST_MS = 60_000;
+const NO_SESSION_REST_MS = 10_000;
 
 const LOOK_TIMEOUT_MS = 30_000;
 

@@ -1,4 +1,4 @@
-import { NO_SESSION, SESSION_ENDED } from '#shared/answers/told-apart.ts';
+import { NO_SESSION, SESSION_BACK, SESSION_ENDED } from '#shared/answers/told-apart.ts';
 import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import type { StateTone } from '../lib/words/states.ts';
 import { capitalise } from '../lib/words/text.ts';
@@ -30,6 +30,9 @@ const TELLS_REASON = [
   'ESCROW',
 ];
 
+/** These say all that there is to say, whatever state the work is in. */
+const TELLS_ALL = [NO_SESSION, SESSION_BACK, SESSION_ENDED];
+
 /** Why a row failed or what it waits for. `sharedReason` stands above the rows already. */
 export function workCaption(
   row: WorkRow,
@@ -40,7 +43,7 @@ export function workCaption(
   if (reason && reason !== sharedReason && isFailedWork(row)) {
     return { tone: 'warn', text: failureReason(reason, row) };
   }
-  if (reason === NO_SESSION || reason === SESSION_ENDED) return { tone: 'warn', text: reason };
+  if (reason && TELLS_ALL.includes(reason)) return { tone: 'warn', text: reason };
   const retry = () => retryPhrase(row, venueOfWork(row), now);
   if (isHeldForCooldown(row) || row.retryCause === PHONE_LIMIT_CAUSE) {
     return { tone: 'accent', text: retry() };
