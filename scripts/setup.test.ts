@@ -7,6 +7,9 @@ import { expect, onTestFinished, test } from 'vitest';
 const FILES = ['scripts/setup.js', 'scripts/load-packages.js', 'shared/errors.ts'];
 const LOADED_BY_THEM = ['shared/secrets.ts', 'shared/smart-app-control.ts'];
 
+const lockFile = (version: string) =>
+  JSON.stringify({ packages: { 'node_modules/rolldown': { version } } });
+
 /** Stands in for npm: notes each installation, and brings packages of one line. */
 const npmWithout = (missing = '') => `#!/bin/sh
 echo "$1" >>installations
@@ -14,7 +17,8 @@ rm -rf node_modules
 for package in rolldown lightningcss @napi-rs/keyring; do
   [ $package = '${missing}' ] && continue
   mkdir -p node_modules/$package && echo '1;' >node_modules/$package/index.js
-done`;
+done
+cp package-lock.json node_modules/.package-lock.json`;
 
 function openCheckout() {
   const root = mkdtempSync(join(tmpdir(), 'kestrova set-up-'));
@@ -23,7 +27,7 @@ function openCheckout() {
     writeFileSync(join(root, file), text, { mode: 0o755 });
   mkdirSync(join(root, 'scripts'));
   for (const file of [...FILES, ...LOADED_BY_THEM]) cpSync(file, join(root, file));
-  write('package-lock.json', 'older');
+  write('package-lock.json', lockFile('1.0.0'));
   write('npm', npmWithout());
   const setUp = () => {
     const program = "import('./scripts/setup.js').then(({ setUp }) => setUp())";
@@ -33,14 +37,16 @@ function openCheckout() {
   };
   const installations = () =>
     readFileSync(join(root, 'installations'), 'utf8').split('\n').length - 1;
-  return { write, setUp, installations };
+  const install = () => spawnSync('./npm', ['install'], { cwd: root });
+  return { write, setUp, install, installations };
 }
 
 type Checkout = ReturnType<typeof openCheckout>;
 
 test.skipIf(process.platform === 'win32').each<[string, number, (checkout: Checkout) => void]>([
   ['nothing has changed', 1, () => {}],
-  ['the lock file is another one', 2, ({ write }) => write('package-lock.json', 'newer')],
+  ['the lock file is another one', 2, ({ write }) => write('package-lock.json', lockFile('1.0.1'))],
+  ['somebody has installed them again', 2, ({ install }) => install()],
   [
     'a package loads no more',
     2,
