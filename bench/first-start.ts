@@ -8,6 +8,7 @@ import {
   mkdtempSync,
   openSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -21,10 +22,11 @@ import { findWindow } from '#sandbox/desk/open-desk.ts';
 
 // Plays somebody who has nothing but a Node.js with its npm and a clone of this checkout, with what is not
 // committed yet. Prints for each Node.js and each way to begin whether the window opened and showed its page.
-// Needs npm's registry; not for Windows. Arguments narrow down what is played: `18.`, `pull`, or both.
+// Needs npm's registry, and for the disk without links a superuser and Debian's exfatprogs and exfat-fuse; not for
+// Windows. Arguments narrow down what is played: `18.`, `pull`, or both.
 
 /** Each with the npm that it came with. */
-const NODES = {
+const NODES: Record<string, string> = {
   '16.20.2': '8.19.4',
   '17.9.1': '8.11.0',
   '18.20.8': '10.8.2',
@@ -76,17 +78,29 @@ writeFileSync(join(programs, 'google-chrome-stable'), browser, { mode: 0o755 });
 process.env.PATH = `${programs}:${process.env.PATH}`;
 const origin = publish();
 
+const isOlder = (version: string, than: string) =>
+  version.localeCompare(than, 'en', { numeric: true }) < 0;
+
 /** The folder of the programs of that Node.js, which stays in dist/ for the next time. */
-function nodeFolder(version: string, npm: string): string {
+function nodeFolder(version: string): string {
   const place = join(root, 'dist/nodes', version);
   const system = `${process.platform}-${process.arch}`;
   const name = system === 'darwin-arm64' ? `node-bin-${system}` : `node-${system}`;
   const bin = join(place, 'node_modules/.bin');
   if (existsSync(join(bin, 'npm'))) return bin;
-  const words = ['--silent', '--no-audit', '--no-fund', `${name}@${version}`, `npm@${npm}`];
+  const words = [
+    '--silent',
+    '--no-audit',
+    '--no-fund',
+    `${name}@${version}`,
+    `npm@${NODES[version]}`,
+  ];
   execFileSync('npm', ['install', '--prefix', place, ...words]);
   return bin;
 }
+
+const pathWith = (version: string) =>
+  `${programs}:${nodeFolder(version)}:/usr/local/bin:/usr/bin:/bin`;
 
 /** Reaches all that it has started, and tells whether any of that is still there. */
 function signalAll({ pid = 0 }: ChildProcess, signal: NodeJS.Signals | 0): boolean {
@@ -105,19 +119,19 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () =>
 
 /** One who begins, in a checkout and a home of his own. */
 class Stranger {
-  readonly checkout = mkdtempSync(join(folder, 'Jörg & desk '));
+  checkout = mkdtempSync(join(folder, 'Jörg & desk '));
   readonly home = `${this.checkout}-home`;
   readonly env: Record<string, string>;
   readonly #log = `${this.checkout}.log`;
   #desks = 0;
 
-  constructor(bin: string) {
+  constructor(version: string) {
     mkdirSync(this.home);
     git(folder, 'clone', '-q', origin, this.checkout);
     const { NODE_EXTRA_CA_CERTS } = process.env;
     this.env = {
       HOME: this.home,
-      PATH: `${programs}:${bin}:/usr/local/bin:/usr/bin:/bin`,
+      PATH: pathWith(version),
       npm_config_cache: join(folder, 'npm-cache'),
       ...(NODE_EXTRA_CA_CERTS && { NODE_EXTRA_CA_CERTS }),
     };
@@ -157,6 +171,15 @@ class Stranger {
     } finally {
       await interrupt(desk);
     }
+  }
+
+  /** Starts a desk that cannot open, and has to say why. */
+  async startInVain(reason: string): Promise<void> {
+    const opened = await this.start().then(
+      () => true,
+      () => false,
+    );
+    if (opened || !this.log().includes(reason)) throw new Error(`nothing says "${reason}"`);
   }
 
   /** Presses Ctrl+C some time after the start has said something. */
@@ -210,8 +233,17 @@ const SETTINGS = `omit[]=dev
 omit[]=optional
 package-lock=false
 engine-strict=true
+install-strategy=linked
 bin-links=false
 `;
+
+/** A project with workspaces, of which the desk becomes one, and with settings for its own pages. */
+const OUTER = {
+  private: true,
+  workspaces: ['*'],
+  dependencies: { ms: '2.1.3' },
+  postcss: { plugins: { 'not-there': {} } },
+};
 
 const WAYS: Record<string, (stranger: Stranger, version: string) => Promise<void>> = {
   'npm start, and offline again': async (stranger) => {
@@ -219,10 +251,13 @@ const WAYS: Record<string, (stranger: Stranger, version: string) => Promise<void
     Object.assign(stranger.env, NOWHERE);
     await stranger.start();
   },
-  'npm install, npm start, git pull, npm start': async (stranger) => {
+  'npm install, npm start, git pull, npm start': async (stranger, version) => {
     git(stranger.checkout, 'reset', '-q', '--hard', 'HEAD~1');
     await stranger.run('npm install');
     await stranger.start();
+    // An older one left out the builder, which it could not run.
+    if (!isOlder(version, '20.19') && stranger.log().includes('Installing the packages'))
+      throw new Error('the packages were installed twice');
     await stranger.run('git pull -q');
     await stranger.start();
     const qrcode = join(stranger.checkout, 'node_modules/qrcode/package.json');
@@ -234,8 +269,46 @@ const WAYS: Record<string, (stranger: Stranger, version: string) => Promise<void
     stranger.env.NODE_ENV = 'production';
     await stranger.start();
   },
+  'npm may install nothing new': async (stranger, version) => {
+    // Only npm 11.10 and later know the other one, as does the one that an older Node.js fetches.
+    const [setting, without] = ['22.14.0', '23.11.1', '24.11.0'].includes(version)
+      ? ['before=2026-06-01', '--no-before']
+      : ['min-release-age=3650', '--min-release-age=0'];
+    writeFileSync(join(stranger.home, '.npmrc'), setting);
+    await stranger.startInVain(`"npm install ${without}"`);
+    if (isOlder(version, '22.14')) stranger.env.PATH = pathWith('24.24.0');
+    await stranger.run(`npm install ${without}`);
+    stranger.env.PATH = pathWith(version);
+    await stranger.start();
+  },
+  'inside another project': async (stranger) => {
+    const desk = stranger.checkout;
+    const outer = `${desk}-outer`;
+    mkdirSync(outer);
+    renameSync(desk, join(outer, 'desk'));
+    writeFileSync(join(outer, 'package.json'), JSON.stringify(OUTER));
+    stranger.checkout = outer;
+    await stranger.run('npm install --ignore-scripts');
+    stranger.checkout = join(outer, 'desk');
+    await stranger.start();
+    if (!existsSync(join(outer, 'node_modules/ms'))) throw new Error('its packages are gone');
+  },
+  'on a disk without links': async (stranger) => {
+    const image = `${stranger.checkout}.image`;
+    rmSync(stranger.checkout, { recursive: true });
+    mkdirSync(stranger.checkout);
+    execFileSync('truncate', ['--size=4G', image]);
+    execFileSync('mkfs.exfat', [image], { stdio: 'ignore' });
+    execFileSync('mount', ['-t', 'exfat-fuse', '-o', 'loop', image, stranger.checkout]);
+    try {
+      git(folder, 'clone', '-q', origin, stranger.checkout);
+      await stranger.start();
+    } finally {
+      execFileSync('umount', [stranger.checkout]);
+    }
+  },
   'Ctrl+C at several moments': async (stranger, version) => {
-    if (version.localeCompare('22.14', 'en', { numeric: true }) < 0) {
+    if (isOlder(version, '22.14')) {
       await stranger.startAndStop('going on under', 700);
       await stranger.startAndStop('going on under', 2500);
     }
@@ -254,12 +327,7 @@ const WAYS: Record<string, (stranger: Stranger, version: string) => Promise<void
     stranger.env.npm_config_cache = join(stranger.home, 'cache');
     await withoutPackages(/binding-linux|keyring-linux/, async (registry) => {
       stranger.env.npm_config_registry = registry;
-      const opened = await stranger.start().then(
-        () => true,
-        () => false,
-      );
-      if (opened || !stranger.log().includes("check the connection to npm's registry"))
-        throw new Error('nothing tells of the package');
+      await stranger.startInVain("check the connection to npm's registry");
     });
     delete stranger.env.npm_config_registry;
     await stranger.start();
@@ -278,7 +346,7 @@ for (const [version, npm] of Object.entries(NODES)) {
   for (const [way, play] of Object.entries(WAYS)) {
     if (!isWanted(version, way)) continue;
     const start = performance.now();
-    const fault = await play(new Stranger(nodeFolder(version, npm)), version).then(
+    const fault = await play(new Stranger(version), version).then(
       () => undefined,
       (error: Error) => error.message,
     );
