@@ -79,7 +79,8 @@ function schedule(...surfaces: Surface[]): RefreshScheduler {
     context,
     collaborators,
     ({ surfaces: changed }) => notices.push(...changed),
-    new BackoffTable((range) => range / 2),
+    // A random pause, too, ends between two milliseconds.
+    new BackoffTable((range) => range / 2 + 0.001),
   );
   return scheduler;
 }
@@ -452,6 +453,15 @@ test('a venue that asks for a pause gets it, from a person too', async () => {
   expect(again.answer).toMatchObject({ kind: 'refused', reason: 'incomplete' });
   expect(again.answer).toHaveProperty('detail', expect.stringMatching(/^status 429; until 2026-/));
   expect(walks).toHaveLength(1);
+});
+
+test('the loop does not spin where a pause ends between two milliseconds', async () => {
+  venue = () => ({ error: 'broken' });
+  schedule('steam-market').start('anna');
+  const sleep = vi.spyOn(context.clock, 'sleep');
+  await context.clock.forward(20 * minute);
+  expect(walks.length).toBeGreaterThan(1);
+  expect(sleep.mock.calls.length).toBeLessThan(50);
 });
 
 test('five failures in a row rest a scope, and say until when', async () => {
