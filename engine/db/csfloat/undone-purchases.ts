@@ -88,15 +88,16 @@ const LAST_ENDED = sql`
   WHERE account_id = ? AND kind = 'csfloat-purchase-ended' ORDER BY at DESC LIMIT 1
 `;
 
+const lastEnded = (record: RecordConnection, accountId: string) =>
+  record.statement<[string], { at: string; observationId: number }>(LAST_ENDED).get(accountId);
+
 /** After which instant Steam's history must be read to tell whether an item came. Null once it was. */
 export function lookForEndedPurchase(
   record: RecordConnection,
   accountId: string,
   now: string,
 ): string | null {
-  const last = record
-    .statement<[string], { at: string; observationId: number }>(LAST_ENDED)
-    .get(accountId);
+  const last = lastEnded(record, accountId);
   if (last === undefined || last.observationId < historyReadId(record, accountId)) return null;
   // Once the clock was set back, any read that begins now will do.
   return last.at < now ? last.at : now;
@@ -124,6 +125,8 @@ const LOST = sql`
 
 /** Tells of the purchases that have ended whose item never came: their buyer was told to wait for it. */
 export function judgeEndedPurchases(record: RecordConnection, accountId: string): void {
+  // This is asked with all that is read, and few accounts ever had one.
+  if (lastEnded(record, accountId) === undefined) return;
   const about = { accountId, historyReadId: historyReadId(record, accountId) };
   const lost = record.statement<[object], Undone>(LOST).all(about);
   for (const bought of lost) noteUndone(record, accountId, 'csfloat-purchase-lost', bought);

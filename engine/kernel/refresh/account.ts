@@ -273,8 +273,10 @@ export class AccountReads {
       if (!this.kept && !isOfCsfloat(ref)) continue;
       const scope = this.scope(ref);
       if (scope.walk) continue;
-      const verdict = judge(ref);
-      if (scope.needs.length > 0) {
+      const isWanted = scope.needs.length > 0;
+      const verdict = judge(ref, isWanted);
+      if (verdict === null) continue;
+      if (isWanted) {
         if (verdict.due && verdict.because === 'proof') this.hurryForProof(scope);
         continue;
       }

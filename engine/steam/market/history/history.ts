@@ -133,7 +133,7 @@ export class MarketHistoryService {
   private awaitedOnPhone(accountId: string): ProofDemand[] {
     const { database, now } = this.context;
     const onPhone = this.book.newestOnPhoneSince(accountId);
-    const latest = database.latestObservation(accountId, marketRef.surface);
+    const latest = onPhone && database.latestObservation(accountId, marketRef.surface);
     if (onPhone === undefined || latest === undefined) return [];
     const isPast = (ms: number) => isTimeYet(onPhone.finished_at, ms, now());
     // As long as others wait for the room that a confirmation makes, the looks go on.
