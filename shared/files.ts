@@ -18,7 +18,7 @@ const HELD_WAITS_MS = [10, 30, 100, 300, 600];
 
 const REMOVED_WHOLE = { recursive: true, force: true };
 
-function isHeld(error: unknown): boolean {
+export function isHeld(error: unknown): boolean {
   return HELD_CODES.includes((error as NodeJS.ErrnoException).code ?? '');
 }
 
