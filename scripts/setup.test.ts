@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -29,16 +30,15 @@ function openCheckout() {
   for (const file of [...FILES, ...LOADED_BY_THEM]) cpSync(file, join(root, file));
   write('package-lock.json', lockFile('1.0.0'));
   write('npm', npmWithout());
-  const setUp = () => {
-    const program = "import('./scripts/setup.js').then(({ setUp }) => setUp())";
-    const PATH = `${root}:${process.env.PATH}`;
-    const env = { ...process.env, PATH, KESTROVA_NPM: '' };
-    return spawnSync(process.execPath, ['-e', program], { cwd: root, env, encoding: 'utf8' });
-  };
+  const words = ['-e', "import('./scripts/setup.js').then(({ setUp }) => setUp())"];
+  const PATH = `${root}:${process.env.PATH}`;
+  const env = { ...process.env, PATH, KESTROVA_NPM: '', npm_execpath: join(root, 'npm-cli.js') };
+  const setUp = () => spawnSync(process.execPath, words, { cwd: root, env, encoding: 'utf8' });
+  const beginSetUp = () => spawn(process.execPath, words, { cwd: root, env, stdio: 'ignore' });
   const installations = () =>
     readFileSync(join(root, 'installations'), 'utf8').split('\n').length - 1;
   const install = () => spawnSync('./npm', ['install'], { cwd: root });
-  return { write, setUp, install, installations };
+  return { root, write, setUp, beginSetUp, install, installations };
 }
 
 type Checkout = ReturnType<typeof openCheckout>;
@@ -77,5 +77,21 @@ test.skipIf(process.platform === 'win32')(
     write('npm', npmWithout());
     expect(setUp().status).toBe(0);
     expect(installations()).toBe(2);
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'Ctrl+C ends npm itself, also where its command is that of another program',
+  async () => {
+    const { root, write, beginSetUp } = openCheckout();
+    const noteProcess = "require('node:fs').writeFileSync('at-work', String(process.pid))";
+    write('npm-cli.js', `${noteProcess}; setTimeout(() => {}, 20_000);`);
+    write('npm', `#!/bin/sh\n'${process.execPath}' npm-cli.js\nexit 1`);
+    const start = beginSetUp();
+    const npm = () => Number(readFileSync(join(root, 'at-work'), 'utf8'));
+    await expect.poll(npm, { timeout: 10_000 }).toBeGreaterThan(0);
+    start.kill('SIGINT');
+    await once(start, 'exit');
+    expect(() => process.kill(npm(), 0)).toThrow('ESRCH');
   },
 );
