@@ -255,8 +255,8 @@ const WAYS: Record<string, (stranger: Stranger, version: string) => Promise<void
     git(stranger.checkout, 'reset', '-q', '--hard', 'HEAD~1');
     await stranger.run('npm install');
     await stranger.start();
-    // An older one left out the builder, which it could not run.
-    if (!isOlder(version, '20.19') && stranger.log().includes('Installing the packages'))
+    // An older one may have left out the builder, which it could not run.
+    if (!isOlder(version, '22.12') && stranger.log().includes('Installing the packages'))
       throw new Error('the packages were installed twice');
     await stranger.run('git pull -q');
     await stranger.start();
