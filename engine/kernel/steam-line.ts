@@ -19,6 +19,8 @@ const TURN_HOLDS_MS = 2000;
 const LATE_AFTER_MS = 5 * MINUTE_MS;
 /** Somebody who waits may be in more of a hurry by then. */
 const LOOK_AGAIN_MS = 500;
+/** The file keeps its length, as a disk takes forty times as long to cut it and write it anew. */
+const CHARS_OF_FILE = 2000;
 
 interface Waiting {
   errand: Errand;
@@ -45,9 +47,11 @@ export class SteamLine {
   continueFrom(file: string): void {
     this.file = file;
     try {
-      this.leftAtMs = readFileSync(file, 'utf8').split(' ').map(Number).filter(Number.isFinite);
+      // This also makes it, where nothing was asked yet.
+      const text = readFileSync(file, { encoding: 'utf8', flag: 'a+' });
+      this.leftAtMs = text.trim().split(' ').map(Number).filter(Number.isFinite);
     } catch {
-      // Nothing was asked yet.
+      // Where it can't be made, the next engine only knows less.
     }
   }
 
@@ -95,7 +99,7 @@ export class SteamLine {
     this.pace.tryTake();
     if (this.file === undefined) return;
     try {
-      writeFileSync(this.file, this.leftAtMs.join(' '));
+      writeFileSync(this.file, this.leftAtMs.join(' ').padEnd(CHARS_OF_FILE), { flag: 'r+' });
     } catch {
       // On a full disk only a restart knows less.
     }
