@@ -145,6 +145,8 @@ test('a rejected key stays so until CSFloat takes it, whatever fails meanwhile',
     });
   }
   expect(heard).toHaveLength(4);
+  // The key is taken, though what CSFloat tells has another form.
+  web.arrange('csfloat-me', json({ user: {} }));
   expect(await rig.ask({ type: 'marketplace.refresh', ...of })).toMatchObject({
     status: 'CONNECTED',
   });

@@ -142,8 +142,10 @@ export class CsfloatAccountService {
       const seen = { accountId, surface: csfloatStatusSurface, generation, startedAt, finishedAt };
       database.insertObservation({ ...seen, complete: false, error });
       if (read.kind === 'ok' || !isCurrent) return;
-      // A key that was refused is no better for an answer that says nothing of it.
-      if (read.kind === 'rejected' || usableConnection(database, accountId)) {
+      // A key that was refused is no better for an answer that says nothing of it. One that merely
+      // can't be read says that the key was taken.
+      const isTaken = read.kind === 'unavailable' && read.cause === 'malformed';
+      if (read.kind === 'rejected' || isTaken || usableConnection(database, accountId)) {
         this.connections.markStatus(accountId, venue, statusAfter(read), error, finishedAt);
       }
     });
