@@ -10,7 +10,7 @@ export const NO_SAVED_SIGN_IN = 'No refresh token stored';
 export const SAVED_SIGN_IN_REJECTED = 'Steam rejected the stored client refresh token';
 /** Why a change did not leave, or came to nothing, that is sent again by itself. */
 export const NO_SESSION =
-  'This account had no connection to Steam. Connect it, and this goes out by itself.';
+  'This account had no connection to Steam. Once it has one, this goes out by itself.';
 export const SESSION_BACK =
   'This account had no connection to Steam. It has one again, and this goes out by itself.';
 export const SESSION_ENDED =

@@ -115,7 +115,7 @@ test('a listing that only waits for a sign-in says so, and goes out after that',
   expect(posts).toHaveLength(1);
 });
 
-test('what was pressed without a connection asks for one until it is back, and goes out soon after', async () => {
+test('what was pressed without a connection waits for one until it is back, and goes out soon after', async () => {
   const { rig, submit } = await openMarketDesk();
   const { steam } = rig.world;
   const told = async () => {
