@@ -205,8 +205,8 @@ async function interrupt(desk: ChildProcess): Promise<void> {
 /** Npm's registry, from which some packages do not come. */
 async function withoutPackages(missing: RegExp, play: (registry: string) => Promise<void>) {
   const registry = execFileSync('npm', ['config', 'get', 'registry'], { encoding: 'utf8' }).trim();
-  const server = createServer(({ url = '' }, answer) => {
-    // A line that is cut would take along what else npm asks for on it.
+  // A line that is cut would take along what else npm asks for on it, also one that has rested.
+  const server = createServer({ keepAliveTimeout: 0 }, ({ url = '' }, answer) => {
     if (missing.test(url)) answer.writeHead(503).end();
     else answer.writeHead(302, { location: new URL(url.slice(1), registry).href }).end();
   }).listen(0, '127.0.0.1');
