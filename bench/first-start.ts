@@ -131,8 +131,6 @@ class Stranger {
     const { NODE_EXTRA_CA_CERTS } = process.env;
     this.env = {
       HOME: this.home,
-      // Without a language Chromium shows its page only after seconds, or minutes, where a folder has an "ö".
-      LANG: 'C.UTF-8',
       PATH: pathWith(version),
       npm_config_cache: join(folder, 'npm-cache'),
       ...(NODE_EXTRA_CA_CERTS && { NODE_EXTRA_CA_CERTS }),

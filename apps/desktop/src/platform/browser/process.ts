@@ -41,6 +41,15 @@ const TROUBLES: [RegExp, string][] = [
 
 const QUIT_GRACE_MS = 3000;
 
+/**
+ * Under the plain "C" language Chromium cannot read a folder whose name has an "ö": it forgets what the
+ * window stores there, and shows its page late. On a system without "C.UTF-8" nothing changes.
+ */
+function withAllLetters(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const name = env.LC_ALL ? 'LC_ALL' : 'LC_CTYPE';
+  return /^(C|POSIX)?$/.test(env[name] || env.LANG || '') ? { ...env, [name]: 'C.UTF-8' } : env;
+}
+
 interface BrowserOptions {
   program: string;
   /** The browser's profile folder, the desk's own. */
@@ -65,6 +74,7 @@ export class BrowserProcess {
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         detached: process.platform !== 'win32',
+        env: withAllLetters(process.env),
       },
     );
     this.exited = new Promise((resolve) => {
