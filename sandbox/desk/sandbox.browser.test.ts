@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { click } from '#renderer/testing/stage.ts';
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import { type OpenDesk, openDesk } from './open-desk.ts';
@@ -18,7 +18,6 @@ beforeEach(() => {
 });
 
 afterEach(async () => {
-  vi.unstubAllEnvs();
   desk?.process.kill('SIGTERM');
   await desk?.ended;
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
@@ -60,16 +59,3 @@ test('three accounts sign in, each in its own way, and come back by themselves',
   expect(`${desk.log()}${record}`).not.toContain('eyJ');
   expect(record).not.toMatch(/-password|K3STR/);
 });
-
-test.each(['', 'C'])(
-  'under the language "%s" what the window stores in a folder with an "ö" is there again',
-  async (language) => {
-    for (const name of ['LC_ALL', 'LC_CTYPE', 'LANG']) vi.stubEnv(name, language);
-    const userData = join(folder, 'Jörg');
-    desk = await openDesk(userData);
-    await desk.page.evaluate(() => localStorage.setItem('note', 'kept'));
-    await desk.close();
-    desk = await openDesk(userData);
-    expect(await desk.page.evaluate(() => localStorage.getItem('note'))).toBe('kept');
-  },
-);
