@@ -172,7 +172,10 @@ export async function selectOption(page: Page, selector: string, value: string):
 export async function seriousFaults(page: Page): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source);
   return page.evaluate(async () => {
-    // What is still fading in would count as too faint to read.
+    // What is still fading in, or begins to meanwhile, would count as too faint to read.
+    const atOnce = new CSSStyleSheet();
+    atOnce.replaceSync('* { animation-duration: 0s !important; transition: none !important }');
+    document.adoptedStyleSheets.push(atOnce);
     const ending = document
       .getAnimations()
       .filter(({ effect }) => effect?.getTiming().iterations !== Number.POSITIVE_INFINITY);
@@ -180,6 +183,7 @@ export async function seriousFaults(page: Page): Promise<string[]> {
     const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({
       resultTypes: ['violations'],
     });
+    document.adoptedStyleSheets.pop();
     return violations
       .filter(({ impact }) => impact === 'serious' || impact === 'critical')
       .flatMap(({ id, help, nodes }) => nodes.map((node) => `${id}: ${help}: ${node.html}`));
