@@ -31,9 +31,10 @@ function useColumns(grid: HTMLElement | null): number {
   const [columns, setColumns] = useState(1);
   useLayoutEffect(() => {
     if (!grid) return;
-    const observer = new ResizeObserver(() => {
-      setColumns(getComputedStyle(grid).gridTemplateColumns.split(' ').length);
-    });
+    const count = () => setColumns(getComputedStyle(grid).gridTemplateColumns.split(' ').length);
+    // At once, or a key that is pressed before the first frame would go by a single column.
+    count();
+    const observer = new ResizeObserver(count);
     observer.observe(grid);
     return () => observer.disconnect();
   }, [grid]);
