@@ -60,13 +60,11 @@ test.each([
 test('the smallest window keeps in sight what was just picked, and lets no double click act on it', async () => {
   const { page } = await openInventory(holdings(300), 'Tiles');
   await page.setViewport({ width: 980, height: 680 });
-  const tile = await page.waitForSelector('.tile-line:nth-child(2) .tile');
-  await tile?.click();
+  await click(page, '.tile-line:nth-child(2) .tile');
   const tab = await page.waitForSelector('.action-tabs [role=tab]');
   await tab?.click({ count: 1, clickCount: 2 } as never);
   expect(await page.$('.action-tabs [aria-selected=true]')).toBeNull();
-  const isInSight = () => tile?.isIntersectingViewport({ threshold: 0.98 });
-  await expect.poll(isInSight).toBe(true);
+  await expect.poll(() => isWhole(page, '.tile[aria-selected=true]')).toBe(true);
 });
 
 test('a failure stays in the smallest window beside a frozen selection', async () => {
