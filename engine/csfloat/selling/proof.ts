@@ -88,8 +88,9 @@ function candidatesOf(
     .stepsFor(accountId, localId)
     .filter(({ kind }) => kind === 'CSFLOAT_CREATE')
     .map(({ target_id }) => target_id);
+  // Found by its asset alone: an older listing of the item may name an id that it had before.
   return ledger
-    .contractsFor(accountId, localId, listingTermsOf(context, hop).assetId, window)
+    .contractsFor(accountId, '', listingTermsOf(context, hop).assetId, window)
     .filter(
       (row) => row.observation_id > window.knownBefore && !ofOtherHops.includes(row.listing_id),
     );
@@ -205,7 +206,7 @@ function judgeAbsence(context: CsfloatContext, hop: StepRow, action: ActionRow):
     return;
   }
   const { assetId } = listingTermsOf(context, hop);
-  if (ledger.unsettledContracts(accountId, hop.local_id ?? '', assetId, false).length > 0) return;
+  if (ledger.unsettledContracts(accountId, '', assetId, false).length > 0) return;
   // It may stand there in a form that can't be read yet.
   const defIndex = database.itemByLocalId(accountId, hop.local_id ?? '')?.def_index;
   const isPerhapsIt = (one: UnreadListing) => isPerhapsOf(one, { assetId, defIndex });
