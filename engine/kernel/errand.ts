@@ -14,6 +14,8 @@ export class Errand {
   hasBegun = false;
   /** So many of its next parts go before others, as what they need was just read and would grow old. */
   readyParts = 0;
+  /** Throws if the change that is about to leave is no longer wanted. */
+  lastLook = () => {};
 
   constructor(
     public urgency: number,

@@ -1,4 +1,5 @@
 import type { Clock } from '#engine/kernel/clock.ts';
+import { errandNow } from '#engine/kernel/errand.ts';
 import { CameToNothing } from '#engine/kernel/executor/send-failures.ts';
 import type { AuthPort, WebSession } from '#engine/kernel/ports.ts';
 import { changeTo, type SteamRests, SteamTurnedAway } from '#engine/kernel/steam-rests.ts';
@@ -247,7 +248,7 @@ export class SignedInWeb {
       if (isForCommunity) this.checkRefusal(session);
       if (isForCommunity) this.note(session);
       const turn = await this.rests.turn(isChange ? changeTo(route) : route, patienceMs);
-      const response = await this.sendWeb(request).catch((error) => {
+      const response = await this.leave(request).catch((error) => {
         turn.unanswered();
         throw error;
       });
@@ -278,6 +279,12 @@ export class SignedInWeb {
       if (isObject(parseJson(response.body))) return response;
       throw new SteamTurnedAway(restMs);
     }
+  }
+
+  /** A change may have waited for its session and its turn since it was checked. */
+  private async leave(request: WebRequest): Promise<WebResponse> {
+    if (request.method !== 'GET') errandNow()?.lastLook();
+    return this.sendWeb(request);
   }
 
   private checkRefusal({ steamId64 }: WebSession): void {

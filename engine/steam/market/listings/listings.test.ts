@@ -395,6 +395,33 @@ test.each([
   },
 );
 
+test.each([
+  ['LIST', 'corrected', ['159000']],
+  ['LIST', 'stopped', []],
+  ['REPRICE', 'corrected', ['159000']],
+  ['REPRICE', 'stopped', []],
+] as const)(
+  'a %s that still waits for its web session when it is %s never leaves',
+  async (kind, fate, prices) => {
+    const desk = await (kind === 'LIST' ? openMarketDesk() : openListedDesk());
+    const { steam } = desk.rig.world;
+    const heard = desk.web.watch(kind === 'LIST' ? 'market-sell' : 'market-reprice');
+    steam.dropLine(accountId);
+    steam.behaviour.arrange('web-logon', 'late');
+    await desk.rig.clock.forward(40 * SECOND);
+    const wrong = await desk.submit(kind, 1590);
+    await desk.rig.until(() => wrong.action()?.state === 'RUNNING');
+    if (fate === 'stopped') await wrong.stop();
+    else expect(await (await desk.submit(kind, 159_000)).ended()).toEqual(DONE);
+    expect(await wrong.ended()).toEqual([
+      fate === 'stopped'
+        ? ['STOPPED', 'command-stopped']
+        : ['FAILED', 'Superseded by a later request'],
+    ]);
+    expect(heard.map(({ body }) => /1590+/.exec(body)?.[0])).toEqual(prices);
+  },
+);
+
 test('a listing takes no new price between two sends of its delist, as Steam may still make the first', async () => {
   const desk = await openListedDesk();
   const heard = desk.web.watch('market-delist');
