@@ -67,13 +67,15 @@ export const playing: Area = ({ rig, random, pick, fault }) => {
       'a trade is taken back': {
         weight: 1,
         play({ accountName }) {
-          const { trades } = world;
+          const { csfloat, trades } = world;
           const canBeTakenBack = ({ status, settlesMs }: Trade) =>
             status === TRADE.complete && settlesMs !== null && settlesMs > trades.nowMs();
           const trade = pick(trades.history(accountName).filter(canBeTakenBack));
-          const offer = trades.offers(accountName).find(({ tradeId }) => tradeId === trade?.id);
+          const ofCsfloat = csfloat
+            .account(accountName)
+            .trades.flatMap((sale) => csfloat.offersOf(accountName, sale));
           // What then becomes of a sale is CSFloat's to say.
-          if (!trade || offer?.message.startsWith('CSFloat')) return;
+          if (!trade || ofCsfloat.some(({ tradeId }) => tradeId === trade.id)) return;
           trades.reverse(trade.id);
           for (const { item } of movesOf(trade)) wishes.movedByHand(item.id);
         },
