@@ -116,7 +116,9 @@ function takeUp(context: CsfloatContext, hop: StepRow, corrected: StepRow): void
     const end = corrected.state === 'STOPPED' ? 'its delisting was stopped' : corrected.reason;
     throw new Error(`${stands}${end}`);
   }
-  if (listing !== undefined && listing.price_cents === listingTermsOf(context, hop).priceCents) {
+  const { assetId, priceCents } = listingTermsOf(context, hop);
+  // One of an earlier id shows the item as it was before its owner changed it.
+  if (listing?.price_cents === priceCents && (listing.asset_id ?? '') === assetId) {
     steps.update(hop.id, { target_id: listing.listing_id }, now());
     steps.end(hop, { state: 'DONE', observationId: listing.observation_id }, now());
   } else if (listing !== undefined && isWrongPrice(context, hop, corrected, listing.price_cents)) {

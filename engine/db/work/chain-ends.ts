@@ -19,7 +19,7 @@ import { endHop } from './hop-ends.ts';
 import { soldAtNewPriceSql } from './member-state.ts';
 import { endPreparedMembers } from './members.ts';
 import { mirror } from './mirror.ts';
-import { giveUpIfCorrected } from './newest-wish.ts';
+import { giveUpIfCorrected, giveUpUnsent, isCorrected } from './newest-wish.ts';
 import { awaitLastSend } from './resolution.ts';
 import { hopsOf, type StepRow, settleStep, step, stepParams, steps, updateStep } from './steps.ts';
 import { isDelistUnheard, isHopUnsent } from './unsent.ts';
@@ -37,7 +37,9 @@ export function followAction(record: RecordConnection, hop: StepRow, now: string
     if (hop.kind === 'EDIT_PRICE') endPriceEdit(record, step(record, hop.id) ?? hop, now);
     mirror(record, actionId, now);
     // What its venue has put off, or never heard of.
-    if (actionOfHop(record, hop)?.state === 'READY') giveUpIfCorrected(record, hop, now);
+    const answered = step(record, hop.id) ?? hop;
+    if (isCorrected(answered)) giveUpUnsent(record, answered, now);
+    else if (actionOfHop(record, hop)?.state === 'READY') giveUpIfCorrected(record, hop, now);
     const followed = step(record, hop.id) ?? hop;
     if (!isHopUnsent(record, followed)) return followed;
     if (command(record, followed.command_id)?.state === 'STOPPED') giveUp(record, followed, now);

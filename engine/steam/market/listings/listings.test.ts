@@ -422,6 +422,20 @@ test.each([
   },
 );
 
+test('a listing whose correction was stopped too is given up as soon as it is kept back', async () => {
+  const desk = await openMarketDesk();
+  const { steam } = desk.rig.world;
+  steam.dropLine(accountId);
+  steam.behaviour.arrange('web-logon', 'late');
+  await desk.rig.clock.forward(40 * SECOND);
+  const wrong = await desk.submit('LIST', 1590);
+  await desk.rig.until(() => wrong.action()?.state === 'RUNNING');
+  await (await desk.submit('LIST', 159_000)).stop();
+  await desk.rig.until(() => wrong.action()?.state !== 'RUNNING');
+  // Else its row says "Steam asked to slow down · sending again" for half a minute.
+  expect(await wrong.ended(SECOND)).toEqual([['FAILED', 'Superseded by a later request']]);
+});
+
 test('a listing takes no new price between two sends of its delist, as Steam may still make the first', async () => {
   const desk = await openListedDesk();
   const heard = desk.web.watch('market-delist');
