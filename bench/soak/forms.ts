@@ -11,9 +11,6 @@ const REFUSALS = [403, 429].map((status) =>
   page('<html><head><title>Just a moment...</title></head></html>', status),
 );
 
-/** Of a sale whose buyer stays, CSFloat tells no such field, so nobody could tell that it is missing. */
-const ONLY_IF_TRUE = 'wait_for_cancel_ping';
-
 type Change = (parent: Fields, key: string) => void;
 
 /** What may become of a field. */
@@ -98,7 +95,7 @@ export const forms: Area = ({ rig, random, pick, note }) => {
       words: `${place.join('.')} ${words}${isOfOne ? ' in one row' : ''}`,
       change(text) {
         const told = parseJson(text);
-        if (told === undefined || place.at(-1) === ONLY_IF_TRUE) return text;
+        if (told === undefined) return text;
         changeAt(told, place, isOfOne, change);
         return JSON.stringify(told);
       },
